@@ -26,22 +26,15 @@ void pending_changes::begin(const std::string& entry, context_t request, kind wh
         release_ids(of);
     if (!written)
         return;
-    if (of.versions.empty())
-        of.before = before ? std::optional(before->record()) : std::nullopt;
+    if (of.versions.empty() && before)
+        of.versions.emplace(0, before->record());
     of.versions.emplace(request, std::move(*written));
     reserve_ids(entry, of);
 }
 
 void pending_changes::refused(const std::string& entry, context_t request) {
     changes& of = entries_.at(entry);
-    const auto version = of.versions.find(request);
-    if (version == of.versions.end())
-        return;
-    if (version == of.versions.begin() && of.before)
-        version->second = *of.before;
-    else
-        of.versions.erase(version);
-    if (!of.deletes)
+    if (of.versions.erase(request) && !of.deletes)
         reserve_ids(entry, of);
 }
 
@@ -65,8 +58,11 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
     const user_record* const last = of.last();
     // The last version may be of a new entry, which gets the old name of this one.
     const bool is_old = last && *last != now && last->guid == now.guid;
-    of.ignored = is_old ? std::optional(reported) : std::nullopt;
-    if (is_old)
+    // A user being deleted isn't renamed any more, because another user may get the new name.
+    const bool renames_deleted = of.deletes && !now.cn.empty() && now.cn != entry;
+    const bool ignore = is_old || renames_deleted;
+    of.ignored = ignore ? std::optional(reported) : std::nullopt;
+    if (ignore)
         return false;
     release_ids(of);
     if (of.versions.empty()) // otherwise this is our own last change, made before a deletion

@@ -29,8 +29,9 @@ public:
     void refused(const std::string& entry, context_t request);
     // Returns the last report that was ignored, if it holds after all: newer changes have failed.
     std::optional<ldap_entry> end(const std::string& entry);
-    // Call this for each report of an entry. Returns false if the report is older than the PBX's
-    // last change, and must be ignored: it would undo that change for a while.
+    // Call this for each report of an entry. Returns false if the report must be ignored: it
+    // is older than the PBX's last change and would undo it for a while, or it renames a user that
+    // is being deleted.
     bool accept(const std::string& entry, const ldap_entry& reported);
 
     // The entry as last written; null if no such write is under way.
@@ -58,9 +59,9 @@ private:
         }
 
         unsigned requests = 0;
-        // The user after each write. Versions older than the one last reported are left out.
+        // The user after each write, and before the first one, with context 0. Versions older than
+        // the one last reported are left out.
         std::map<context_t, user_record> versions;
-        std::optional<user_record> before;   // the first version
         std::vector<id_index::iterator> ids; // of the last version, until it is reported
         bool deletes = false;                // the last request deletes the entry
         std::optional<ldap_entry> ignored;   // the last report, if it was ignored

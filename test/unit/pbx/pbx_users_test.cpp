@@ -361,6 +361,23 @@ TEST(pbx_users, keep_changes_made_while_older_ones_are_read) {
               (std::vector<profile_record>{{1, "work", {{.id = 1, .num = "20"}}}}));
 }
 
+// Only a report tells the guid of a new user, so the written record never equals a report.
+TEST(pbx_users, keep_changes_made_while_a_new_user_is_read) {
+    pbx_rig rig;
+    user_news anna;
+    const user_record created{.cn = "anna"};
+    rig.pbx().store().write(
+        {.request = ldap_event_tarv_add_replace{ldap_dn_of("anna"), created.write(nullptr)},
+         .cn = "anna",
+         .user = created,
+         .answered = [&](uint32_t) {
+             rig.user("anna").profiles().add_info(anna);
+             rig.user("anna").profiles().add_profile("work");
+         }});
+    serial_queue_run();
+    EXPECT_EQ(anna.heard(), "+profile1");
+}
+
 // Another administrator still uses Anna's old name, so that change fails.
 TEST(pbx_users, get_their_new_name_if_a_later_change_fails) {
     pbx_rig rig;
@@ -379,6 +396,28 @@ TEST(pbx_users, stay_deleted_despite_later_changes) {
     rig.user("anna").profiles().add_profile("work");
     serial_queue_run();
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
+}
+
+TEST(pbx_users, can_have_the_last_name_of_a_user_being_deleted) {
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    const guid anna = rig.user("anna").record().guid;
+    user_record renamed = rig.user("anna").record();
+    renamed.cn = "bob";
+    const char* refused = nullptr;
+    rig.pbx().store().write(
+        {.request = ldap_event_tarv_add_replace{ldap_dn_of("bob"), {renamed.guid_mod()}},
+         .cn = "bob",
+         .user = renamed,
+         .answered = [&](uint32_t) {
+             refused = object_modify(rig.pbx(), nullptr, {.object = anna, .cn = "carl"});
+         }});
+    EXPECT_EQ(object_delete(rig.pbx(), nullptr, anna), nullptr);
+    EXPECT_EQ(object_modify(rig.pbx(), nullptr, {.cn = "bob", .text = "new"}), nullptr);
+    serial_queue_run();
+    EXPECT_STREQ(refused, "Invalid GUID");
+    EXPECT_EQ(rig.user("bob").record().text, "new");
+    EXPECT_EQ(rig.pbx().users().find_user_by_cn("carl"), nullptr);
 }
 
 TEST(pbx_users, forget_locations_without_a_registration) {
