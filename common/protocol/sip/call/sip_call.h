@@ -119,7 +119,7 @@ public:
     void send_to_call_user(event e);
     void send_facility_to_call_user(event facility);
     bool awaits_ports() const; // true while events of the call layer wait for PRIVATE_MEDIA
-    // Waiting events then need SIG_CHANNELS, as the channel starts again.
+    // The channel starts again, so events that wait for PRIVATE_MEDIA now wait for SIG_CHANNELS.
     void await_channels_instead();
     // Handles the facilities that had to wait for the end of an INVITE transaction.
     void resume_postponed_facilities();

@@ -50,7 +50,6 @@ sip_inbound_subscription::sip_inbound_subscription(sip_client& subscriber, sip_t
                .contact = config.contact,
                .call_id = request.call_id(),
                .route_set = sip_build_route_set(request)};
-    local_tag_ = sip_get_tag(dialog_.from, tag_limit);
     resource_ = sip_get_uri(dialog_.from);
     microsoft_peer_ = is_microsoft_peer(request);
     by_call_id_.file(subscriber.port().subscriptions_by_id, dialog_.call_id.c_str(),

@@ -18,7 +18,7 @@ public:
     void use_server(const sip_socket_addr& server) { server_ = server; }
 
     const ip_addr& local() { return find_local(server_.addr); }
-    // Returns our address towards this peer. Asks the IP stack if our address isn't known yet.
+    // Returns our address. If it isn't known yet, asks the IP stack for the one towards this peer.
     const ip_addr& find_local(const ip_addr& towards);
     const ip_addr& known_local() const { return local_; }
     void use_local(const ip_addr& addr) { local_ = addr; }

@@ -15,7 +15,6 @@ sip_outbound_subscription::sip_outbound_subscription(sip_provider& provider, ser
     : sip_subscription(provider, timer_owner, config.package, config.expires, config.eventlist),
       served_user(config.served_user), message_centre(config.message_centre), index_(filed_in) {
     dialog_ = {.from = config.from, .to = config.to, .contact = config.contact};
-    local_tag_ = sip_get_tag(dialog_.from, tag_limit);
     resource_ = sip_get_uri(dialog_.to);
     if (index_)
         by_resource_.file(index_->by_resource, resource_.c_str(), number_, *this);
@@ -80,7 +79,7 @@ void sip_outbound_subscription::set_active(bool active) {
     dialog_.to = sip_without_tag(dialog_.to);
     begin_dialog();
     SIP_From from{str::view(dialog_.from)};
-    from.tag = local_tag_ = std::to_string(sip_next_sequence());
+    from.tag = std::to_string(sip_next_sequence());
     dialog_.from = from.encode();
 }
 

@@ -5,13 +5,12 @@
 #include "common/lib/text_index.h"
 #include "common/os/timer.h"
 #include "common/protocol/sip/message/sip_tables.h"
+#include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_dialog.h"
 #include "common/voip/cause.h"
 
 namespace tarv_os {
-
-class sip_inbound_subscription;
 
 // Base class for inbound and outbound subscriptions. A subscription may belong to a control call,
 // which ends with it.
@@ -35,7 +34,7 @@ public:
     const char* package_name() const { return sip_event_package_name(package); }
 
     const sip_dialog& dialog() const { return dialog_; } // dialog data for our own requests
-    const std::string& local_tag() const { return local_tag_; }
+    std::string_view local_tag() const { return sip_get_tag(dialog_.from); }
     const text& resource() const { return resource_; } // URI of the watched resource
     bool microsoft_peer() const { return microsoft_peer_; }
 
@@ -44,8 +43,6 @@ public:
     const bool eventlist;
 
 protected:
-    static constexpr size_t tag_limit = 63;
-
     sip_subscription(sip_provider& provider, serial& timer_owner, sip_event_package package,
                      uint32_t expires, bool eventlist);
     // For destructors only: they first call leave(), which returns the control call, and finally
@@ -57,7 +54,6 @@ protected:
 
     sip_provider& provider_;
     sip_dialog dialog_;
-    std::string local_tag_;
     text resource_;
     bool microsoft_peer_ = false;
     const context_t number_; // always even; the digit timer has the next number
