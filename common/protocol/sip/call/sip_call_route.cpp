@@ -97,6 +97,7 @@ std::vector<sip_call_route::proxy_addr> sip_call_route::proxy_addrs() const {
     return addrs;
 }
 
+// A gateway's calls go to its proxies or, without a proxy, to the host in the dialled URI.
 sip_client* sip_call_route::find_direct_endpoint() {
     const sip_signaling& sig_app = call_.sig_app;
     const sip_call_party& called = call_.parties.called();

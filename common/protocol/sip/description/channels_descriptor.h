@@ -23,6 +23,7 @@ public:
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
     void set_answer(const channels& answer, str::view sdp = {});
 
+    // The same audio may be there with and without SRTP: closes the entries of the other variant.
     void keep_srtp_variant(bool srtp);
     void drop_srtp();
     void clear(); // removes codecs and SDP text, and keeps the role

@@ -18,7 +18,8 @@ public:
     channels as_one_stream();
 
 private:
-    // Puts the answer's entries for these codecs on the stream. Returns false if there are none.
+    // Puts the answer's entries for these codecs on the stream. `adjust` may change an entry, or
+    // leave it out by returning false. Returns false if the stream gets no entry.
     bool put(uint64_t coders, uint16_t stream, auto adjust) {
         bool any = false;
         for (coder_entry entry : answer_.coders) {
@@ -41,12 +42,12 @@ bool answer_shape::put_alternative(const coder_entry& offered) {
     for (const uint64_t kind : {t38_coders, video_coders})
         if (coder_among(kind, offered.coder))
             return put(kind, offered.number, [](coder_entry&) { return true; });
-    return offer_.is_srtp_stream(offered.number) &&
-           coder_among(audio_stream_coders, offered.coder) &&
-           put(~(t38_coders | video_coders), offered.number, [](coder_entry& entry) {
-               entry.flags |= coder_entry::srtp;
-               return true;
-           });
+    if (!offer_.is_srtp_stream(offered.number) || !coder_among(audio_stream_coders, offered.coder))
+        return false;
+    return put(~(t38_coders | video_coders), offered.number, [](coder_entry& entry) {
+        entry.flags |= coder_entry::srtp;
+        return true;
+    });
 }
 
 // The offer has audio on two streams, with and without SRTP, and the answer accepts both: keeps

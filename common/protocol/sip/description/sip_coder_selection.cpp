@@ -42,6 +42,8 @@ private:
     std::vector<coder_entry> chosen_; // the codecs of the current stream
 };
 
+// True if the offer has the same audio with and without SRTP, and this entry isn't the variant that
+// the answer accepts.
 bool offer_selection::other_profile(const coder_entry& offered, const coder_entry& answered) const {
     if (!offer_.srtp_alternatives)
         return false;

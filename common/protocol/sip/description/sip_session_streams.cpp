@@ -87,17 +87,15 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
 // Returns the direction that an answer may have: it sends only if the offer receives, and vice
 // versa.
 static sdp::direction allowed_by(sdp::direction offered, sdp::direction wanted) {
-    const auto allows = [&](sdp::direction own, sdp::direction peers) {
-        const auto has = [](sdp::direction which, sdp::direction part) {
-            return which == part || which == sdp::direction::sendrecv;
-        };
-        return has(wanted, own) && has(offered, peers);
+    using enum sdp::direction;
+    const auto sends = [](sdp::direction which) { return which == sendonly || which == sendrecv; };
+    const auto receives = [](sdp::direction which) {
+        return which == recvonly || which == sendrecv;
     };
-    const bool sends = allows(sdp::direction::sendonly, sdp::direction::recvonly);
-    const bool receives = allows(sdp::direction::recvonly, sdp::direction::sendonly);
-    if (sends)
-        return receives ? sdp::direction::sendrecv : sdp::direction::sendonly;
-    return receives ? sdp::direction::recvonly : sdp::direction::inactive;
+    const bool may_receive = receives(wanted) && sends(offered);
+    if (sends(wanted) && receives(offered))
+        return may_receive ? sendrecv : sendonly;
+    return may_receive ? recvonly : inactive;
 }
 
 bool sip_session_streams::fit(sip_sdp_text& description, source from, role as) const {

@@ -123,9 +123,12 @@ void sip_message_memory::reduce_to(size_t limit) {
         oldest->shrink_to_fit();
         if (is_unacknowledged_rejection(*oldest))
             unanswered.put_tail(*oldest);
-        else if (is_unanswered_lamp(*oldest)) // frees the phone's oldest request last
-            oldest == oldest->user().oldest_request() ? unanswered.put_tail(*oldest)
-                                                      : unanswered.put_head(*oldest);
+        else if (!is_unanswered_lamp(*oldest))
+            continue;
+        else if (oldest == oldest->user().oldest_request()) // its state decides about the others
+            unanswered.put_tail(*oldest);
+        else
+            unanswered.put_head(*oldest);
     }
     while (sip_transaction* const oldest = oldest_of(unanswered))
         give_up(*oldest);
