@@ -111,10 +111,12 @@ static uint32_t apply_mod(const ldap_mod& mod, std::vector<ldap_attribute>& to) 
         drop_attribute(to, mod.name);
         break;
     case ldap_mod_op::remove:
-        if (same != to.end())
-            to.erase(same);
-        else if (!mod.value.empty() || !drop_attribute(to, mod.name))
+        if (mod.value.empty()) // removes all values
+            return drop_attribute(to, mod.name) ? ldap_result::success
+                                                : ldap_result::no_such_attribute;
+        if (same == to.end())
             return ldap_result::no_such_attribute;
+        to.erase(same);
         return ldap_result::success;
     }
     if (!mod.value.empty())

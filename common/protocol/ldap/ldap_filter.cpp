@@ -8,63 +8,69 @@ namespace tarv_os {
 
 namespace {
 
+// Each read function removes what it reads from the text, and returns false on an error.
 class filter_parser {
 public:
     explicit filter_parser(std::string_view text) : rest_(text) {}
 
-    bool filter(ldap_filter& out, int depth);
+    bool read_filter(ldap_filter& out, int depth);
     bool at_end() const { return rest_.empty(); }
 
 private:
-    bool accept(std::string_view token);
-    bool terms(ldap_filter& out, ldap_filter::kind type, int depth);
-    bool comparison(ldap_filter& out);
-    bool values(std::vector<std::string>& out);
+    bool skip(std::string_view token); // returns false, and skips nothing, if other text follows
+    bool read_terms(ldap_filter& out, ldap_filter::kind type, int depth);
+    bool read_comparison(ldap_filter& out);
+    bool read_values(std::vector<std::string>& out);
 
     std::string_view rest_;
 };
 
-bool filter_parser::accept(std::string_view token) {
+bool filter_parser::skip(std::string_view token) {
     if (!rest_.starts_with(token))
         return false;
     rest_.remove_prefix(token.size());
     return true;
 }
 
-bool filter_parser::filter(ldap_filter& out, int depth) {
+bool filter_parser::read_filter(ldap_filter& out, int depth) {
     using enum ldap_filter::kind;
-    if (depth > ldap_filter::max_depth || !accept("("))
+    if (depth > ldap_filter::max_depth || !skip("("))
         return false;
-    const bool read = accept("&")   ? terms(out, all_of, depth)
-                      : accept("|") ? terms(out, any_of, depth)
-                      : accept("!") ? terms(out, negation, depth) && out.terms.size() == 1
-                                    : comparison(out);
-    return read && accept(")");
+    bool valid;
+    if (skip("&"))
+        valid = read_terms(out, all_of, depth);
+    else if (skip("|"))
+        valid = read_terms(out, any_of, depth);
+    else if (skip("!"))
+        valid = read_terms(out, negation, depth) && out.terms.size() == 1;
+    else
+        valid = read_comparison(out);
+    return valid && skip(")");
 }
 
-bool filter_parser::terms(ldap_filter& out, ldap_filter::kind type, int depth) {
+bool filter_parser::read_terms(ldap_filter& out, ldap_filter::kind type, int depth) {
     out.type = type;
     while (rest_.starts_with('('))
-        if (!filter(out.terms.emplace_back(), depth + 1))
+        if (!read_filter(out.terms.emplace_back(), depth + 1))
             return false;
     return true;
 }
 
-bool filter_parser::comparison(ldap_filter& out) {
+bool filter_parser::read_comparison(ldap_filter& out) {
     using enum ldap_filter::kind;
     out.attribute = rest_.substr(0, rest_.find_first_of("=<>~:()*"));
     rest_.remove_prefix(out.attribute.size());
-    if (accept(">="))
+    if (skip(">="))
         out.type = at_least;
-    else if (accept("<="))
+    else if (skip("<="))
         out.type = at_most;
-    else if (accept("~="))
+    else if (skip("~="))
         out.type = approximate;
-    else if (accept("="))
+    else if (skip("="))
         out.type = equal;
     else
         return false;
-    if (out.attribute.empty() || !values(out.values))
+    if (out.attribute.empty() || !read_values(out.values))
         return false;
     if (out.values.size() == 1)
         return true;
@@ -79,13 +85,13 @@ bool filter_parser::comparison(ldap_filter& out) {
 }
 
 // Reads up to the closing bracket, and splits at asterisks. Adjacent asterisks count as one.
-bool filter_parser::values(std::vector<std::string>& out) {
+bool filter_parser::read_values(std::vector<std::string>& out) {
     out.emplace_back();
     while (!rest_.empty() && rest_[0] != ')' && rest_[0] != '(') {
-        if (accept("*")) {
+        if (skip("*")) {
             if (out.size() == 1 || !out.back().empty())
                 out.emplace_back();
-        } else if (accept("\\")) {
+        } else if (skip("\\")) {
             uint8_t byte;
             if (!str::hex_to_bytes(rest_.substr(0, 2), {&byte, 1}))
                 return false;
@@ -104,7 +110,7 @@ bool filter_parser::values(std::vector<std::string>& out) {
 std::optional<ldap_filter> ldap_filter::parse(std::string_view text) {
     filter_parser parser(str::trim(text));
     ldap_filter filter;
-    if (!parser.filter(filter, 1) || !parser.at_end())
+    if (!parser.read_filter(filter, 1) || !parser.at_end())
         return std::nullopt;
     return filter;
 }

@@ -8,23 +8,30 @@ namespace tarv_os {
 static std::optional<std::string> take_dn_value(std::string_view& rest) {
     const bool quoted = rest.starts_with('"');
     const char end = quoted ? '"' : ',';
+    if (quoted)
+        rest.remove_prefix(1);
     std::string name;
-    size_t i = quoted;
-    for (; i < rest.size() && rest[i] != end; ++i) {
-        uint8_t byte = rest[i];
-        if (byte == '\\') {
-            if (++i == rest.size())
+    while (!rest.empty() && rest[0] != end) {
+        size_t length = 1;
+        char character = rest[0];
+        if (character == '\\') {
+            rest.remove_prefix(1);
+            if (rest.empty())
                 return std::nullopt;
-            if (!quoted && str::hex_to_bytes(rest.substr(i, 2), {&byte, 1}))
-                ++i;
-            else
-                byte = rest[i];
+            character = rest[0];
+            uint8_t byte; // "\2c"
+            if (!quoted && str::hex_to_bytes(rest.substr(0, 2), {&byte, 1})) {
+                character = static_cast<char>(byte);
+                length = 2;
+            }
         }
-        name += static_cast<char>(byte);
+        name += character;
+        rest.remove_prefix(length);
     }
-    if (name.empty() || (quoted && i == rest.size()))
+    if (name.empty() || (quoted && rest.empty()))
         return std::nullopt;
-    rest.remove_prefix(i + quoted);
+    if (quoted)
+        rest.remove_prefix(1);
     return name;
 }
 

@@ -9,7 +9,7 @@ uint16_t ldap_ber_reader::next_tag() const {
     return more() ? ber_read_header(ahead).tag : 0;
 }
 
-int ldap_ber_reader::length_of(uint16_t tag) {
+int ldap_ber_reader::read_header(uint16_t tag) {
     if (more()) {
         const ber_header header = ber_read_header(in_);
         if (header.tag == tag && header.length != ber_indefinite &&
@@ -21,14 +21,14 @@ int ldap_ber_reader::length_of(uint16_t tag) {
 }
 
 std::string ldap_ber_reader::text(uint16_t tag) {
-    const int length = length_of(tag);
+    const int length = read_header(tag);
     std::string value(length, 0);
     in_.get_bytes(reinterpret_cast<uint8_t*>(value.data()), length);
     return value;
 }
 
 int32_t ldap_ber_reader::number(uint16_t tag) {
-    const int length = length_of(tag);
+    const int length = read_header(tag);
     const int32_t value = length >= 1 && length <= 4 ? in_.get_signed(length) : -1;
     if (value < 0)
         fail();
@@ -36,7 +36,7 @@ int32_t ldap_ber_reader::number(uint16_t tag) {
 }
 
 bool ldap_ber_reader::flag() {
-    if (length_of(ldap_tag::boolean) != 1)
+    if (read_header(ldap_tag::boolean) != 1)
         fail();
     return in_.get_byte();
 }

@@ -33,18 +33,19 @@ public:
     // Calls `read` with a reader for the content of the next element. Skips what it leaves unread.
     template <class Read>
     void within(uint16_t tag, Read read) {
-        ldap_ber_reader content(in_, length_of(tag));
+        ldap_ber_reader content(in_, read_header(tag));
         read(content);
         if (!in_.failed())
             in_.skip(content.end_ - in_.position());
     }
+    // The following functions read the next element, which must have that tag.
     std::string text(uint16_t tag = ldap_tag::octets);
     int32_t number(uint16_t tag = ldap_tag::integer); // a negative number fails
     bool flag();
 
 private:
     ldap_ber_reader(packet_asn1_in& in, int length) : in_(in), end_(in.position() + length) {}
-    int length_of(uint16_t tag);
+    int read_header(uint16_t tag); // returns the length of the content
 
     packet_asn1_in& in_;
     const int end_;

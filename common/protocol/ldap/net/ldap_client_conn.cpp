@@ -50,7 +50,9 @@ void ldap_client_conn::on_search(ldap_event_search& e) {
 }
 
 void ldap_client_conn::send_request(request what, ldap_message message) {
-    if (!link_.is_open() && !connect())
+    if (!link_.is_open())
+        connect();
+    if (!link_.is_open())
         return disconnect(ldap_result::unavailable);
     message.id = ++last_id_;
     requests_.emplace(message.id, std::move(what));
@@ -59,11 +61,10 @@ void ldap_client_conn::send_request(request what, ldap_message message) {
         watch_server();
 }
 
-bool ldap_client_conn::connect() {
+void ldap_client_conn::connect() {
     socket* made = provider_ ? link_.open(*provider_, name()) : nullptr;
     if (made)
         send(*made, socket_event_connect{addr_, port_});
-    return made;
 }
 
 // ---- From the server

@@ -39,7 +39,7 @@ private:
     void on_response(request done, const ldap_response& response);
 
     void send_request(request what, ldap_message message);
-    bool connect();
+    void connect(); // leaves the link closed if there is no socket
     void watch_server();
     void disconnect(uint32_t reason);
 

@@ -24,8 +24,10 @@ void ldap_link::send(const ldap_message& message) {
 }
 
 void ldap_link::flush() {
-    if (is_open() && !unsent_.empty() && std::exchange(may_send_, false))
-        transports_.send(*socket_, socket_event_send{std::exchange(unsent_, {})});
+    if (!is_open() || !may_send_ || unsent_.empty())
+        return;
+    may_send_ = false;
+    transports_.send(*socket_, socket_event_send{std::exchange(unsent_, {})});
 }
 
 void ldap_link::on_socket_event(event& e) {
@@ -47,19 +49,25 @@ void ldap_link::on_socket_event(event& e) {
 }
 
 void ldap_link::read_messages() {
-    constexpr int32_t piece = 16384;
+    constexpr int32_t longest_piece = 16384;
+    using enum ldap_message::outcome;
     ldap_message message;
-    auto outcome = ldap_message::outcome::complete;
-    while (may_read() &&
-           (outcome = message.read(unread_, longest_)) == ldap_message::outcome::complete)
-        user_.on_message(message);
+    auto outcome = complete;
+    while (may_read() && outcome == complete) {
+        outcome = message.read(unread_, longest_);
+        if (outcome == complete)
+            user_.on_message(message);
+    }
 
-    if (outcome == ldap_message::outcome::malformed)
-        fail(ldap_result::protocol_error);
-    else if (may_read() && peer_closed_)
-        fail(ldap_result::unavailable);
-    else if (may_read() && !std::exchange(receiving_, true))
-        transports_.send(*socket_, socket_event_recv{piece, socket_event_recv::partial});
+    if (outcome == malformed)
+        return fail(ldap_result::protocol_error);
+    if (!may_read())
+        return;
+    if (peer_closed_)
+        return fail(ldap_result::unavailable);
+    if (!receiving_)
+        transports_.send(*socket_, socket_event_recv{longest_piece, socket_event_recv::partial});
+    receiving_ = true;
 }
 
 } // namespace tarv_os

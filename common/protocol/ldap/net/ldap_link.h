@@ -51,8 +51,8 @@ private:
     packet unsent_;
     packet unread_;
     int longest_ = ldap_message::max_length;
-    bool may_send_ = false;
-    bool receiving_ = false;
+    bool may_send_ = false;  // connected, and no send is under way
+    bool receiving_ = false; // waits for the socket to return what it has received
     bool peer_closed_ = false;
 };
 

@@ -129,22 +129,22 @@ void write_paged(writer& out, const std::optional<ldap_paged_control>& paged) {
 bool read_control_value(reader& in, std::string_view oid, ldap_message& message) {
     auto* query = std::get_if<ldap_query>(&message.content);
     auto* response = std::get_if<ldap_response>(&message.content);
-    bool understood = false;
-    const auto value = [&](auto read) {
+    bool supported = false;
+    const auto read_value = [&](auto read) {
         in.within(ldap_tag::octets, [&](reader& bytes) {
-            bytes.within(ldap_tag::sequence, [&](reader& fields) { understood = read(fields); });
+            bytes.within(ldap_tag::sequence, [&](reader& fields) { supported = read(fields); });
         });
     };
 
     if (oid == paged_oid && (query || response))
-        value([&](reader& fields) {
+        read_value([&](reader& fields) {
             auto& paged = (query ? query->request.paged : response->paged).emplace();
             paged.size = fields.number();
             paged.cookie = fields.text();
             return true;
         });
     else if (oid == sort_oid && query)
-        value([&](reader& keys) { // supports one key, without matching rule or reverse order
+        read_value([&](reader& keys) { // supports one key, without matching rule or reverse order
             keys.within(ldap_tag::sequence, [&](reader& key) {
                 if (std::string attribute = key.text(); !key.more())
                     query->request.sort = {std::move(attribute)};
@@ -154,20 +154,23 @@ bool read_control_value(reader& in, std::string_view oid, ldap_message& message)
             return query->request.sort.has_value();
         });
     else if (oid == persistent_oid && query)
-        value([&](reader& fields) {
+        read_value([&](reader& fields) {
             fields.number(); // kinds of changes; all are reported anyway
             // A search that also returns the entries that exist already isn't supported.
             const bool changes_only = fields.flag();
             query->request.notify_search = changes_only;
             return changes_only;
         });
-    return understood;
+    return supported;
 }
 
 void read_control(reader& in, ldap_message& message) {
     const std::string oid = in.text();
-    const bool critical = in.next_tag() == ldap_tag::boolean && in.flag();
-    if (!read_control_value(in, oid, message) && critical)
+    bool critical = false;
+    if (in.next_tag() == ldap_tag::boolean)
+        critical = in.flag();
+    const bool supported = read_control_value(in, oid, message);
+    if (critical && !supported)
         message.unsupported = true;
 }
 
@@ -319,6 +322,7 @@ void write_content(writer& out, const ldap_ignored_message&) {
     out.text({}, reference_tag);
 }
 
+// Returns false for an unknown tag.
 bool read_other(reader& in, uint16_t tag, ldap_message& message) {
     using enum ldap_operation;
     for (const auto operation : {bind, search, modify, add, remove, modify_dn, compare, extended}) {

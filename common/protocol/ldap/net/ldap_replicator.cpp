@@ -130,20 +130,22 @@ void ldap_replicator::on_search_result(ldap_event_search_result& e) {
         complete();
 }
 
-// Returns false if the server has sent this version before: after a lost connection it sends all
-// entries again, which would undo what users have changed here, such as their call forwarding.
-bool ldap_replicator::remember_version(const ldap_entry& entry) {
+// Doesn't copy an entry of our own location if the server has sent this version before. After a
+// lost connection it sends all entries again, which would undo what users have changed here, such
+// as their call forwarding.
+void ldap_replicator::copy_new_version(const ldap_entry& entry) {
     const std::string guid(entry.value("guid"));
     if (config_.own_location.empty() || config_.own_location != entry.value("loc")) {
         originals_.erase(guid); // the entry may come back unchanged
-        return true;
+        return copy_->copy(entry);
     }
     ldap_entry version = entry;
     std::erase_if(version.attributes, [](const auto& each) { return each.name == "usn"; });
     ldap_entry& original = originals_[guid];
     const bool changed = version != original;
     original = std::move(version);
-    return changed || !copy_->find_by_guid(guid);
+    if (changed || !copy_->find_by_guid(guid))
+        copy_->copy(entry);
 }
 
 void ldap_replicator::apply(const ldap_entry& entry) {
@@ -151,8 +153,7 @@ void ldap_replicator::apply(const ldap_entry& entry) {
     const bool wanted =
         config_.location.empty() || location.empty() || config_.location == location;
     if (wanted && !entry.is_deleted()) {
-        if (remember_version(entry))
-            copy_->copy(entry);
+        copy_new_version(entry);
         if (state_ == ldap_replicator_state::up)
             copied_.emplace(guid);
     } else if (const ldap_entry* own = copy_->find_by_guid(guid)) {

@@ -38,7 +38,7 @@ private:
     void try_next_server();
     void request_page(std::string cookie);
     void apply(const ldap_entry& entry);
-    bool remember_version(const ldap_entry& entry);
+    void copy_new_version(const ldap_entry& entry);
     void complete();
     void fail();
     void hang_up();

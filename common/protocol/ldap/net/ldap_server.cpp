@@ -34,8 +34,12 @@ void ldap_server::map(const serial* sender, const ldap_event_server_map_dn& e) {
             return each.second->may_stay_with(mapping.second);
         });
     });
-    for (listener& each : listeners_)
-        mappings_.empty() ? stop_listening(each) : listen(each);
+    for (listener& each : listeners_) {
+        if (mappings_.empty())
+            stop_listening(each);
+        else
+            listen(each);
+    }
 }
 
 const ldap_mapping* ldap_server::admit(std::string_view dn, std::string_view password) const {
@@ -60,17 +64,17 @@ naming_context& ldap_server::context_of(const ldap_mapping& mapping) const {
 // ---- Listening
 
 void ldap_server::listen(listener& at) {
-    if (at.listening || !at.provider)
+    if (at.open_socket || !at.provider)
         return;
-    at.listening = at.provider->create_socket(socket_type::stream, 0, *this, 0, name(), false);
-    if (!at.listening)
+    at.open_socket = at.provider->create_socket(socket_type::stream, 0, *this, 0, name(), false);
+    if (!at.open_socket)
         return;
-    send(*at.listening, socket_event_bind{.port = at.port});
-    send(*at.listening, socket_event_listen{});
+    send(*at.open_socket, socket_event_bind{.port = at.port});
+    send(*at.open_socket, socket_event_listen{});
 }
 
 void ldap_server::stop_listening(listener& at) {
-    socket* closing = at.listening.take();
+    socket* closing = at.open_socket.take();
     if (!closing)
         return;
     send(*closing, socket_event_listen_cancel{});
@@ -78,25 +82,26 @@ void ldap_server::stop_listening(listener& at) {
 }
 
 void ldap_server::return_to_provider(listener& at) {
-    if (socket* closing = at.listening.take())
+    if (socket* closing = at.open_socket.take())
         send(at.provider.get(), serial_event_close{closing});
 }
 
 void ldap_server::accept(const listener& at) {
     auto session = std::make_unique<ldap_session>(*this, transports_);
     socket* accepted = session->open(*at.provider);
-    send(*at.listening, socket_event_accept{.socket = accepted});
+    send(*at.open_socket, socket_event_accept{.socket = accepted});
     if (!accepted)
         return;
+    unauthenticated_.add(*session);
     const serial* key = session.get();
-    unauthenticated_.add(*(sessions_[key] = std::move(session)));
+    sessions_[key] = std::move(session);
 }
 
 void ldap_server::serial_event(serial* sender, event& e) {
     if (const auto* close = e.as<serial_event_close>())
         sessions_.erase(close->closing);
     for (listener& each : listeners_) {
-        if (!each.listening || sender != each.listening.get())
+        if (!each.open_socket || sender != each.open_socket.get())
             continue;
         if (e.is<socket_event_listen_result>())
             accept(each);
@@ -106,9 +111,9 @@ void ldap_server::serial_event(serial* sender, event& e) {
     if (!e.is<socket_event_listen_cancel_complete, socket_event_shutdown>())
         return;
     for (listener& each : cancelled_)
-        if (sender == each.listening.get())
+        if (sender == each.open_socket.get())
             return_to_provider(each);
-    cancelled_.remove_if([](const listener& each) { return !each.listening; });
+    cancelled_.remove_if([](const listener& each) { return !each.open_socket; });
 }
 
 } // namespace tarv_os

@@ -37,7 +37,7 @@ private:
     struct listener {
         serial_ptr<socket_provider> provider;
         uint16_t port;
-        serial_ptr<socket> listening;
+        serial_ptr<socket> open_socket;
     };
 
     void serial_event(serial* sender, event& e) override;

@@ -54,12 +54,12 @@ uint32_t ldap_session::bind(const ldap_bind_request& request) {
     const ldap_mapping* mapping = request.version == 3 && request.password
                                       ? server_.admit(request.dn, *request.password)
                                       : nullptr;
-    if (mapping && !bound_by_)
-        bind_timer_.stop();
-    else if (!mapping && bound_by_)
-        bind_timer_.start(time_to_bind);
     if (mapping)
         leave_unauthenticated();
+    if (mapping && !bound_by_)
+        bind_timer_.stop();
+    if (!mapping && bound_by_)
+        bind_timer_.start(time_to_bind);
     notifications_.clear();
     bound_by_ = mapping ? std::optional(*mapping) : std::nullopt;
     link_.read_up_to(mapping ? ldap_message::max_length : longest_before_bind);
