@@ -98,11 +98,15 @@ void md_digest<transform>::update(byte_view bytes) {
 
 template <void (*transform)(detail::md_chain&, const detail::md_words&)>
 std::array<uint8_t, 16> md_digest<transform>::finish() {
+    // After the message come a byte 0x80, zeros, and in the last 8 bytes of a block the length of
+    // the message in bits. If they don't fit, they fill another block.
     constexpr std::array<uint8_t, block_size> padding{0x80};
-    const size_t before_length = (2 * block_size - 8 - length_ % block_size - 1) % block_size + 1;
+    constexpr size_t before_length = block_size - 8;
+    const size_t used = length_ % block_size;
+    const size_t padded = used < before_length ? before_length : block_size + before_length;
     std::array<uint8_t, 8> bits;
     store_little_endian(8 * length_, bits);
-    update({padding.data(), before_length});
+    update({padding.data(), padded - used});
     update(bits);
 
     std::array<uint8_t, size> digest;

@@ -12,6 +12,21 @@ bool jitter_buffer::is_sampled() const {
            type_ == media_type::transparent || type_ == media_type::g722;
 }
 
+void jitter_buffer::set_frame_size(uint32_t configured_bytes) {
+    if (is_sampled()) {
+        frame_samples_ = frame_bytes_ = configured_bytes;
+    } else if (type_ == media_type::g729) {
+        frame_samples_ = 80;
+        frame_bytes_ = 10;
+    } else if (type_ == media_type::g723) {
+        frame_samples_ = 240;
+        frame_bytes_ = 24;
+    } else if (type_ == media_type::g726) {
+        frame_samples_ = 80;
+        frame_bytes_ = configured_bytes;
+    } // other codecs keep the previous size
+}
+
 uint32_t jitter_buffer::configure(const jitter_settings& settings) {
     type_ = settings.media_type;
     synchronised_ = false;
@@ -19,14 +34,7 @@ uint32_t jitter_buffer::configure(const jitter_settings& settings) {
         if (s.state == slot::partial)
             release(s);
 
-    using sizes = std::pair<uint32_t, uint32_t>;
-    const uint32_t bytes = settings.frame_bytes;
-    std::tie(frame_samples_, frame_bytes_) = is_sampled()                ? sizes(bytes, bytes)
-                                             : type_ == media_type::g729 ? sizes(80, 10)
-                                             : type_ == media_type::g723 ? sizes(240, 24)
-                                             : type_ == media_type::g726
-                                                 ? sizes(80, bytes)
-                                                 : sizes(frame_samples_, frame_bytes_);
+    set_frame_size(settings.frame_bytes);
     if (!media_type::is_audio(type_) || !frame_bytes_ || frame_bytes_ > unsent_.size()) {
         type_ = media_type::none;
         return packet_samples_ = 0;

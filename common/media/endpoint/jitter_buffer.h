@@ -52,6 +52,7 @@ private:
 
     // Returns true for codecs with one byte per sample. Their packets may end within a frame.
     bool is_sampled() const;
+    void set_frame_size(uint32_t configured_bytes);
     slot& slot_of(uint64_t frame) { return slots_[frame % slot_count]; }
     void release(slot& s);
     void place(byte_view payload, uint32_t position);

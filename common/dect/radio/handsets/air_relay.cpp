@@ -205,32 +205,37 @@ bool air_relay::cancel_location(std::string_view ipei, bool with_error) {
 
 // ---- Requests
 
-void air_relay::request(const radio_request& wanted, dectradio_reg* registration) {
+void air_relay::request(const radio_request& wanted, dectradio_reg* master) {
     if (wanted.ipei.empty())
         return;
-    const bool knows_all_handsets = parts_.radio.knows_all_handsets();
     const dectlocalendpoint* const handset = wanted.ck_request
                                                  ? parts_.users.find_handset_by_cki(wanted.ipei)
                                                  : parts_.users.find_handset(wanted.ipei);
-    dectradio_reg* const own = handset ? parts_.masters.find(handset->get_reg_ref()) : nullptr;
-    if (handset &&
-        (knows_all_handsets || !handset->get_reg_ref() || located_.contains(handset->ipei))) {
-        const bool refused =
-            wanted.ar_request ? !own || !own->usable() : handset->subscription.empty();
-        if (refused)
-            return send_to_air(sig_event_dect_req_reject{wanted.ipei});
-        if (knows_all_handsets || !wanted.ar_request) {
-            const std::optional<radio_request> open = parts_.users.request(wanted);
-            if (!open || !own)
-                return;
-            own->inc_request();
-            return own->link().send(*open);
-        }
-    }
-    if (!registration)
+    const bool knows_all_handsets = parts_.radio.knows_all_handsets();
+    const bool is_located = handset && (knows_all_handsets || !handset->get_reg_ref() ||
+                                        located_.contains(handset->ipei));
+    const auto ask_master = [&] {
+        if (!master)
+            return;
+        master->link().send(wanted);
+        master->inc_request();
+    };
+    if (!is_located)
+        return ask_master();
+
+    dectradio_reg* const registration = parts_.masters.find(handset->get_reg_ref());
+    const bool admitted =
+        wanted.ar_request ? registration && registration->usable() : !handset->subscription.empty();
+    if (!admitted)
+        return send_to_air(sig_event_dect_req_reject{wanted.ipei});
+    if (wanted.ar_request && !knows_all_handsets) // then the master decides on access
+        return ask_master();
+
+    const std::optional<radio_request> unanswered = parts_.users.request(wanted);
+    if (!unanswered || !registration)
         return;
-    registration->link().send(wanted);
     registration->inc_request();
+    registration->link().send(*unanswered);
 }
 
 // ---- To the masters

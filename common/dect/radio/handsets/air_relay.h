@@ -32,8 +32,8 @@ public:
     dectradio_reg_if* registration_of(const dectlocalendpoint& handset) const;
 
     // Handles a request for the access rights of a handset, or for the handset with a CKI. If this
-    // radio doesn't know the answer, asks the master of the registration.
-    void request(const radio_request& wanted, dectradio_reg* registration);
+    // radio doesn't know the answer, asks the given master, if any.
+    void request(const radio_request& wanted, dectradio_reg* master);
 
     // ---- To the master of the handset
     void send_location(location_step step, const dectlocalendpoint& handset);
