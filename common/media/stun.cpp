@@ -40,9 +40,9 @@ size_t padded(size_t length) {
 // A signature or checksum covers the message before its own attribute. For the calculation, the
 // length in the header counts that attribute, too, but nothing after it.
 
-std::vector<uint8_t> with_length(byte_view front, size_t next_attribute) {
+std::vector<uint8_t> with_length(byte_view front, size_t attribute_size) {
     std::vector<uint8_t> message(front.begin(), front.end());
-    const auto length = static_cast<uint16_t>(message.size() + next_attribute - header_size);
+    const auto length = static_cast<uint16_t>(message.size() + attribute_size - header_size);
     std::ranges::copy(network_order(length), message.begin() + 2);
     return message;
 }

@@ -154,7 +154,7 @@ public:
     virtual void presence_flags(uint32_t /*rights*/) {}
     // `entries` has only what the rights allow.
     virtual void presence_update(const std::vector<fty_event_presence_notify>& entries) = 0;
-    // Comes instead when the rights change, next to presence_flags(): an observer that shows the
+    // Called in place of presence_update() when the rights have changed. An observer that shows the
     // presence needn't show the same again.
     virtual void presence_revised(const std::vector<fty_event_presence_notify>& entries) {
         presence_update(entries);

@@ -17,7 +17,8 @@ constexpr uint32_t seconds_of_a_day = 24 * 3600;
 
 wakeup_clock::wakeup_clock(pbx_api& pbx) : pbx_(pbx), timer_(pbx, [this] { check(); }) {}
 
-// An order for a time at which the user already had one keeps its place.
+// Orders whose time was in the schedule before keep their entries. Scripts see that each new entry
+// asks whether the timer is running.
 void wakeup_clock::update(pbx_user& user) {
     std::multimap<uint32_t, schedule::iterator> before;
     auto [known, last] = by_user_.equal_range(&user);
