@@ -16,7 +16,7 @@ class sip_call_invites {
 public:
     sip_call_invites(sip_call& call, context_t timer_context);
 
-    bool any_open() const { return opening_ || modifying_ || sent_; }
+    bool any_open() const { return opening_ || modifying_ || update_ || sent_; }
     void end(); // ends all INVITEs together with the call (RFC 3261, section 15.1.2)
 
     // ---- Received from the peer. Null if there is none.

@@ -61,7 +61,7 @@ void sip_answer_deadline::on_timer() {
         user->report_error(error_media_negotiation, "Internal error on media negotiation");
 
     sip_call_invites& open = call_.invites;
-    if (sip_is_unanswered(open.opening())) {
+    if (sip_is_unanswered(open.opening()) && !open.update()) {
         if (!call_.was_connected())
             return; // early media are late, but the call may still be answered
         open.detach_opening()->xmit_reject(server_timeout);

@@ -280,7 +280,7 @@ bool received_channels::handle() {
 bool received_channels::transaction_is_open() const {
     const sip_call_invites& open = call_.invites;
     const bool expected = exchange_.awaits_app() || (exchange_.is(app_answered) && open.opening());
-    return !expected && (open.any_open() || open.update());
+    return !expected && open.any_open();
 }
 
 bool received_channels::peer_awaits_final_answer() const {

@@ -212,7 +212,9 @@ static void describe_media(sip_call& call) {
         call.media.keep_requested_offer_plain();
     const text sdp = call.sdp.describe();
     call.hold.set_hold_notice(sdp);
-    if (open.opening()) {
+    if (open.update()) {
+        open.accept_update(*open.take_update(), sdp);
+    } else if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;
     } else if (open.modifying()) {
@@ -220,8 +222,6 @@ static void describe_media(sip_call& call) {
             open.modifying()->xmit_response(488, call.dialog.contact());
         else
             call.invites.send_ok(*open.modifying(), sdp);
-    } else if (open.update()) {
-        open.accept_update(*open.take_update(), sdp);
     } else if (!open.sent()) {
         if (!describe_in_new_invite(call))
             return;

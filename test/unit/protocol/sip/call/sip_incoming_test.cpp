@@ -547,6 +547,40 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
 }
 
+// The refusal is still being passed on to the other leg when the UPDATE arrives.
+TEST(sip_incoming, an_update_is_answered_if_it_directly_follows_a_refusal) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.respond("INVITE", 488);
+    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    call_media passed_on = app_media(channels_command::select);
+    passed_on.refusal = media_refusal::passed_on;
+    app.send(sig_event_channels{.media = passed_on});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    EXPECT_EQ(rig.last("200").header("CSeq"), "2 UPDATE");
+}
+
+TEST(sip_incoming, an_update_before_the_call_is_answered_gets_its_own_response) {
+    incoming_rig rig;
+    rig.request("INVITE", {"Require: 100rel\r\n", sdp_of_peer()});
+    app_call& app = rig.accept();
+    app.send(sig_event_call_proc{.in_band_info = true});
+    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    rig.peer.join(rig.last("183"));
+    rig.request("PRACK", {"RAck: 7788 1 INVITE\r\n"});
+    std::ignore = rig.sent();
+
+    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    EXPECT_EQ(rig.sent(), "200");
+    rig.request("UPDATE", {.body = sdp_of_peer(3, "", 6004)});
+    rig.pass(3 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "504");
+    app.send(sig_event_conn{});
+    EXPECT_EQ(rig.sent(), "200");
+}
+
 TEST(sip_incoming, a_peer_that_changes_its_address_is_followed) {
     const struct {
         const char *headers, *contact, *target, *first_hop;
