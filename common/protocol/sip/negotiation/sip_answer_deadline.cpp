@@ -80,8 +80,6 @@ void sip_answer_deadline::on_timer() {
         }
     }
     sip_send_media(call_);
-    if (call_.client() && !open.any_open())
-        call_.postponed_channels.resume();
 }
 
 } // namespace tarv_os

@@ -171,6 +171,8 @@ void session_modification::by_update(sip_tas& tas) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
+    if (call_.invites.awaits_retry())
+        call_.invites.forget_sent(); // the retry would repeat media from before this offer
 
     const result outcome = read_offer();
     if (has_new_version() || names_call_type)
@@ -190,6 +192,7 @@ void session_modification::by_update(sip_tas& tas) {
                                    .call_type = call_.protection.type(),
                                    .sdp = call_.sdp.describe_current_direction()});
     call_.exchange.accept(sip_exchange_event::answer_sent);
+    sip_resume_after_invite(call_, handler_);
 }
 
 } // namespace

@@ -250,7 +250,7 @@ void sip_send_media(sip_call& call) {
     if (call.exchange.owes_peer())
         describe_media(call);
     if (call.client() && call.exchange.is_idle() && !open.any_open())
-        call.resume_postponed_facilities();
+        sip_resume_after_invite(call, nullptr);
 }
 
 bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities) {

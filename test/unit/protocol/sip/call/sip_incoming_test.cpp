@@ -622,6 +622,21 @@ TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
     EXPECT_EQ(rig.sent(), "200");
 }
 
+TEST(sip_incoming, an_update_replaces_a_reinvite_that_waits_for_its_retry) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 491);
+    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
+    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK 200 INVITE");
+    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4004 "));
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "", 6002)});
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(rig.sent(), "ACK");
+}
+
 TEST(sip_incoming, after_glare_of_offerless_invites_the_first_to_retry_gets_an_offer) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
