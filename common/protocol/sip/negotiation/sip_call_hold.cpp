@@ -173,8 +173,7 @@ void sip_call_hold::on_facility(const event& facility) {
         app_holds_ = hold::no;
         if (call_.state() == sip_call_state::holding)
             call_.change_state(sip_call_state::connected);
-        if (mode_ == direction::inactive)
-            change_mode(direction::sendrecv);
+        change_mode(direction::sendrecv);
     }
 }
 

@@ -370,6 +370,32 @@ TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n")) << offer;
 }
 
+// While the peer answers, the retrieval replaces the second hold, which was never signalled.
+TEST(sip_facility, a_retrieval_ends_both_holds_of_the_call_layer) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+}
+
+// The other party changes from "inactive" to "sendonly" while the peer answers.
+TEST(sip_facility, a_hold_by_notice_follows_the_retrieval_before_it) {
+    talking_rig rig;
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
+}
+
 // The party that held the peer has transferred it, and the new party hasn't answered yet.
 TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     talking_rig rig;
