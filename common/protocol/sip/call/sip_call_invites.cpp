@@ -221,6 +221,8 @@ void sip_call_invites::forget_sent() {
 }
 
 void sip_call_invites::on_retry_timer() {
+    if (has_newer())
+        return;
     sip_tac_invite* invite = sent_;
     // Newer channels replace a refused offer. But a refused hold or retrieval is sent again before
     // the newer channels.
@@ -233,6 +235,8 @@ void sip_call_invites::on_retry_timer() {
         return;
     }
     if (!invite) {
+        if (call_.app_media.keeps_refused_offer())
+            call_.app_media.renew_offer();
         if (call_.exchange.is(sip_exchange::app_offered))
             sip_send_media(call_);
         return;

@@ -103,12 +103,16 @@ void sip_continue_exchange(sip_call& call) {
         sip_send_media(call); // sends an offer, or a request for one, that the INVITE didn't carry
 }
 
+constexpr uint32_t refused_offer_retry_ticks = ticks_per_second;
+
 void sip_resume_after_invite(sip_call& call, const char* handler) {
     if (!call.client())
         return;
     sip_continue_exchange(call);
     call.postponed_channels.resume(handler);
     call.resume_postponed_facilities();
+    if (call.app_media.keeps_refused_offer())
+        call.invites.retry_after(refused_offer_retry_ticks);
 }
 
 } // namespace tarv_os

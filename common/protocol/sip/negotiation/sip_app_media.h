@@ -53,6 +53,10 @@ public:
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }
+    // True if the peer has refused the call layer's media, and must be offered them once more.
+    // After renew_offer() a second refusal counts.
+    bool keeps_refused_offer() const;
+    void renew_offer();
 
 private:
     const event_type* await_first_offer(const packet& request);

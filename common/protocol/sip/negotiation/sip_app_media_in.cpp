@@ -20,7 +20,7 @@ public:
     received_channels(sip_call& call, sip_descriptions& descriptions, sip_app_channels& last,
                       const private_event_media& given)
         : call_(call), exchange_(call.exchange), channel_(*call.channel()),
-          change_(descriptions.change), before_(descriptions.before), peer_(descriptions.peer),
+          descriptions_(descriptions), change_(descriptions.change), peer_(descriptions.peer),
           app_(descriptions.app), last_(last), given_(given), new_(call, peer_.record, given) {}
 
     // Returns false if the local ports aren't open yet. The channels come again when the ports are
@@ -125,8 +125,8 @@ private:
     sip_call& call_;
     sip_offer_answer& exchange_;
     sip_channel& channel_;
+    const sip_descriptions& descriptions_;
     sip_session_change& change_;
-    const sip_session& before_;
     channels_descriptor &peer_, &app_;
     sip_app_channels& last_;
     const private_event_media& given_;
@@ -517,9 +517,7 @@ void received_channels::restart_answer() {
 }
 
 bool received_channels::peer_lacks_new_party() const {
-    return change_.refusal != media_refusal::none && !new_.empty() && !before_.app.empty() &&
-           !call_.invites.any_open() &&
-           !entries_share_address(new_.record.coders.front(), before_.app.record.coders.front());
+    return !new_.empty() && !call_.invites.any_open() && descriptions_.has_refused(new_.record);
 }
 
 void received_channels::offer_answer() {
@@ -542,11 +540,12 @@ void received_channels::answer_with_offer() {
 void received_channels::take_app_answer() {
     call_.postponed_channels.drop_if_answered(new_.record);
     const srtp_key key_before = app_.record.key;
+    const channels_descriptor& earlier = descriptions_.before.app;
     app_.record = sip_shape_answer(new_.record, peer_);
     // H.323 phones send their key only once.
     if (!app_.record.key.suite && key_before.suite == peer_.record.key.suite && !app_.empty() &&
-        !before_.app.empty() &&
-        entries_share_address(app_.record.coders.front(), before_.app.record.coders.front()))
+        !earlier.empty() &&
+        entries_share_address(app_.record.coders.front(), earlier.record.coders.front()))
         app_.record.key = key_before;
     if (!new_.sdp.empty() && !app_.set_sdp(new_.sdp))
         app_.sdp = {};
@@ -615,6 +614,10 @@ const event_type* sip_app_media::await_first_offer(const packet& request) {
 //     our ACK, while the other phone       keep the earlier media until the ACK must be sent
 //     may still answer
 //     anything else                        use the earlier media as a usual offer or answer
+//
+// Only SIP calls understand media_refusal. An H.323 phone has closed its earlier port, and goes on
+// with the new one. So the phone that has refused the new port is offered it again after a moment,
+// but only once.
 
 // Returns false if the channels must be handled as a usual offer or answer.
 bool sip_app_media::handle_refusal(const private_event_media& given) {
@@ -663,6 +666,22 @@ void sip_app_media::restore_earlier_session() {
     call_.media.end_failed_exchange();
     if (std::exchange(last_.no_address, false))
         call_.hold.follow_holds();
+}
+
+bool sip_app_media::keeps_refused_offer() const {
+    const channels_descriptor& offer = last_.offer;
+    return call_.exchange.is_idle() && !call_.invites.any_open() &&
+           !descriptions_.change.has_failed && !offer.empty() && offer.sdp.empty() &&
+           !coder_among(t38_coders, channels_first_coder(offer.record)) &&
+           descriptions_.has_refused(offer.record);
+}
+
+void sip_app_media::renew_offer() {
+    const uint64_t version = descriptions_.app.version;
+    descriptions_.app = last_.offer; // the peer may have been offered the same media without SRTP
+    descriptions_.app.version = version + 1;
+    call_.media.save_session();
+    call_.exchange.accept(sip_exchange_event::app_offers);
 }
 
 } // namespace tarv_os

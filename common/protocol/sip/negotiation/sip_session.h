@@ -38,6 +38,11 @@ struct sip_descriptions : sip_session {
     // peer's next offer even if it repeats the same media.
     channels agreed;
 
+    // True if the peer has refused the last change, and doesn't know these media of the call layer.
+    bool has_refused(const channels& media) const {
+        return change.refusal != media_refusal::none && !before.app.empty() &&
+               !entries_share_address(media.coders.front(), before.app.record.coders.front());
+    }
     void clear() {
         peer.clear();
         app.clear();

@@ -682,10 +682,12 @@ TEST(sip_incoming, over_tcp_only_an_offerless_reinvite_that_crossed_another_is_r
         bool outgoing, crosses;
         unsigned ticks; // ticks until the retry; 0: no retry
         call_media media;
-    } cases[] = {{false, true, 25, asks},
-                 {true, true, 105, asks},
-                 {false, false, 0, asks},
-                 {false, false, 0, app_media(channels_command::proposal, 4002)}};
+    } cases[] = {
+        {false, true, 25, asks},
+        {true, true, 105, asks},
+        {false, false, 0, asks},
+        {false, false, 0,
+         sdp_media(sdp_at("10.0.0.2", "m=audio 4002 RTP/AVP 8"), channels_command::proposal)}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
         incoming_rig rig("", {}, sip_protocol::tcp);

@@ -702,6 +702,54 @@ TEST(sip_outgoing, a_peer_may_offer_after_it_has_refused_to) {
     EXPECT_EQ(app.last<sig_event_channels>().media.refusal, media_refusal::none);
 }
 
+// An H.323 phone has closed its earlier port, so it can't return to it as a SIP phone does.
+TEST(sip_outgoing, a_refused_offer_is_repeated_once_if_the_call_layer_keeps_its_media) {
+    constexpr unsigned no_response = 0, without_sdp = 200;
+    for (const unsigned refusal : {488u, without_sdp, no_response}) {
+        SCOPED_TRACE(refusal);
+        outgoing_rig rig;
+        app_call& app = rig.connect_outgoing();
+        app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+        const auto refuse = [&] {
+            refusal ? rig.respond("INVITE", refusal) : rig.pass(3 * ticks_per_second);
+            EXPECT_EQ(app.received(), "SIG_CHANNELS");
+            std::ignore = rig.sent();
+        };
+        refuse();
+        rig.pass(ticks_per_second - 1);
+        EXPECT_EQ(rig.sent(), "");
+        rig.pass(1);
+        EXPECT_EQ(rig.sent(), "INVITE");
+        EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
+        refuse();
+        rig.pass(10 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "");
+    }
+}
+
+TEST(sip_outgoing, a_refused_offer_isnt_repeated_after_a_newer_change) {
+    call_media restored = app_media(channels_command::select);
+    restored.refusal = media_refusal::passed_on;
+    const std::pair<call_media, const char*> cases[] = {
+        {app_media(channels_command::proposal, 4004), "INVITE"},
+        {{.command = channels_command::request}, "INVITE"},
+        {restored, ""}};
+    for (const auto& [newer, sent] : cases) {
+        SCOPED_TRACE(channel_command_name(newer.command));
+        outgoing_rig rig;
+        app_call& app = rig.connect_outgoing();
+        app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+        rig.respond("INVITE", 488);
+        std::ignore = rig.sent();
+        app.send(sig_event_channels{.media = newer});
+        EXPECT_EQ(rig.sent(), sent);
+        if (*sent)
+            rig.respond("INVITE", 100);
+        rig.pass(2 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "");
+    }
+}
+
 // The new party has refused to make an offer, so the other leg assumes one.
 TEST(sip_outgoing, a_peer_learns_its_new_party_even_if_its_last_change_was_refused) {
     outgoing_rig rig;
