@@ -115,7 +115,8 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
 
     if (!descriptions_.change.offers_cross)
         return;
-    if (call_.app_media.had_sdp()) { // the text of an offer can't be sent as an answer
+    // The text of an offer can't be sent as an answer, but only text describes an unknown codec.
+    if (call_.app_media.had_sdp() && audio.coder != coder::unknown_audio) {
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
         app.sdp = peer.sdp = {};

@@ -475,6 +475,22 @@ TEST(sip_media, a_call_with_opus_can_be_held) {
               "c=IN IP4 10.0.0.8;" + opus + ";a=sendonly");
 }
 
+// Only SDP text describes Opus here, and the text of the other leg is an offer, too.
+TEST(sip_media, crossing_offers_of_opus_answer_each_other) {
+    const std::string opus = " RTP/AVP 96;a=rtpmap:96 opus/48000/2";
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering("m=audio 6000" + opus));
+    app_call& app = rig.accept();
+    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000" + opus), select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+
+    rig.request("INVITE", offering("m=audio 6002" + opus, 2));
+    app.send(sig_event_channels{
+        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002" + opus), proposal)});
+    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4002 RTP/AVP 96");
+}
+
 TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
