@@ -192,7 +192,8 @@ void session_modification::by_update(sip_tas& tas) {
                                    .call_type = call_.protection.type(),
                                    .sdp = call_.sdp.describe_current_direction()});
     call_.exchange.accept(sip_exchange_event::answer_sent);
-    sip_resume_after_invite(call_, handler_);
+    if (!call_.invites.any_open())
+        sip_resume_after_invite(call_, handler_);
 }
 
 } // namespace
