@@ -122,6 +122,8 @@ void t4_decoder::add_bit(bool bit) {
     }
     line_->code.put_bits(word_, bits_in(word_));
     word_ = 1;
+    // The first 64 words are runs of 0 to 63 pixels. The others are multiples of 64 pixels, and
+    // another word of the same colour follows.
     run_open_ = number > make_up_step;
     line_->pixels += run_open_ ? (number - make_up_step) * make_up_step : number - 1;
     black_ ^= !run_open_;

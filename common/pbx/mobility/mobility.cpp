@@ -158,12 +158,17 @@ std::optional<bool> pbx_mobility_user::setup(pbx_user& caller, pbx_connector_api
         preset.strip_digits(own_digits);
     }
 
-    if (pbx_mobility_call* call =
-            fork && setup.media.channel ? make_call(fork->user(), mobile_of(*fork)) : nullptr) {
+    pbx_mobility_call* call = nullptr;
+    if (fork && setup.media.channel)
+        call = make_call(fork->user(), mobile_of(*fork));
+    if (call) {
         cause = call->accept_mobile(leg, setup, std::move(preset)).cause;
         return cause.empty();
     }
-    if (!own_call || !hand_over_to(caller, leg))
+    bool handed_over = false;
+    if (own_call)
+        handed_over = hand_over_to(caller, leg);
+    if (!handed_over)
         cause = cause_ie::of(cause_service_unavailable);
     return false;
 }

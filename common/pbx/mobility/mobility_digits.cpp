@@ -48,7 +48,9 @@ void mobility_digits::plain(char key) {
 void mobility_digits::letter(char key) {
     if (key > 'C')
         return;
-    if (std::exchange(kind_, 0) == kind_calling_number && !collected_) {
+    const bool withholds_number = kind_ == kind_calling_number && !collected_;
+    kind_ = 0;
+    if (withholds_number) {
         collected_ = party_number(party_number::unknown, "");
         collected_.set_restricted(true);
     }
@@ -56,8 +58,7 @@ void mobility_digits::letter(char key) {
     if (key != 'C')
         return;
     decoding_ = true;
-    // Before the mobile has chosen a key, `key_` is the highest key allowed, and 0 allows none.
-    if (!key_ && !previous_)
+    if (!max_key_ && !previous_)
         to_.on_wrong_key();
 }
 
@@ -67,7 +68,7 @@ std::optional<char> mobility_digits::decode(char digit) {
         previous_ = (value + 20 - key_ - *previous_) % 10;
         return static_cast<char>('0' + *previous_);
     }
-    if (value > key_) {
+    if (value > max_key_) {
         to_.on_wrong_key();
     } else {
         key_ = static_cast<uint8_t>(value);

@@ -29,7 +29,7 @@ public:
     // `max_scramble_key` is the highest key with which the mobile may scramble the digits that it
     // sends. 0: it may not scramble them.
     mobility_digits(listener& to, std::string r_key, uint8_t max_scramble_key)
-        : to_(to), r_key_(std::move(r_key)), key_(max_scramble_key) {}
+        : to_(to), r_key_(std::move(r_key)), max_key_(max_scramble_key) {}
 
     void press(char key);
     void feature(char digit);
@@ -46,8 +46,9 @@ private:
 
     listener& to_;
     const std::string r_key_;
-    size_t matched_ = 0; // characters of the R-key; all while a feature digit is awaited
-    uint8_t key_;
+    size_t matched_ = 0;          // characters of the R-key; all while a feature digit is awaited
+    const uint8_t max_key_;       // the highest scramble key allowed; 0: none
+    uint8_t key_ = 0;             // the scramble key that the mobile has chosen
     std::optional<int> previous_; // none until the key digit has come
     bool decoding_ = false;
     bool collecting_ = false;

@@ -228,7 +228,9 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
     if (rings)
         return route_result::placed();
 
-    const bool was_busy = busy || (on != branch::fork && std::exchange(found_busy_, false));
+    bool was_busy = busy;
+    if (!busy && on != branch::fork)
+        was_busy = std::exchange(found_busy_, false);
     const auto diverted =
         follow_rule(user, was_busy ? diversion_kind::cfb : diversion_kind::cfnr, routed, on);
     if (diverted && *diverted)

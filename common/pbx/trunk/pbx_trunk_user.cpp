@@ -165,7 +165,8 @@ route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, routed_setup rout
     return result;
 }
 
-// While the leg is placed, observers see the caller as the line does.
+// Until the call has been sent to the line, the caller has the number that the line gets, so
+// observers see that number, too.
 route_result pbx_trunk_user::call_out(pbx_connector_api& leg, routed_setup routed) {
     endpoint_addr& caller = leg.parties().own;
     const endpoint_addr real_caller = caller;

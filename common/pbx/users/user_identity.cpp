@@ -101,7 +101,10 @@ void user_identity::enter_number() {
     if (user_.record().e164.empty())
         return;
     address_.set_e164(std::string_view(user_.record().e164));
-    if (!address_.number.digit_count() || node_->add_number(address_.number.digits(), user_))
+    if (!address_.number.digit_count())
+        return;
+    const bool added = node_->add_number(address_.number.digits(), user_);
+    if (added)
         return;
     wait(number_key());
     set_fault(lib_string("duplicate number(%n)", address_.number));

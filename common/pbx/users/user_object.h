@@ -28,7 +28,8 @@ public:
     std::string stored_element() const;
 
     void update(); // applies the user's present record
-    // The object has changed itself, so the next update replaces it even by an unchanged element.
+    // Call when the object has changed its own settings. The next update then replaces the object,
+    // even if the user's `pseudo` element is the same as before.
     void set_outdated() { outdated_ = true; }
     bool is_outdated() const { return outdated_; }
     void end();

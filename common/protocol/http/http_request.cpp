@@ -335,8 +335,9 @@ void http_request::read_body() {
     }
 
     const bool complete = body.complete();
-    const bool is_news =
-        complete ? is_endless || !std::exchange(request_.body_delivered, true) : !body.data.empty();
+    const bool is_news = complete ? is_endless || !request_.body_delivered : !body.data.empty();
+    if (complete && !is_endless)
+        request_.body_delivered = true;
     if (is_news && !request_.status) {
         settings_.http_trace("servlet:recv_content(%i %i)", body.data.length(), complete);
         call_servlet([&](servlet& s) { s.recv_content(body.data, complete); });

@@ -411,13 +411,12 @@ private:
     }
 
     // Transfers at both ends of a chain of calls can connect it to a ring without any user. Then
-    // notifications of new parties circulate for ever. Detects this by their frequency, which no
-    // other call reaches.
-    bool is_ring(int64_t last_change) {
-        constexpr uint32_t most_changes_a_second = 20;
+    // notifications of new parties circulate for ever. Their frequency, which no other call
+    // reaches, tells such a ring.
+    static constexpr uint32_t most_changes_a_second = 20;
+    void count_change(int64_t last_change) {
         const bool same_second = call.progress.dates().connected == last_change;
         from.changes_at_once = same_second ? from.changes_at_once + 1 : 0;
-        return from.changes_at_once > most_changes_a_second;
     }
 
     void on_complete(fty_event_ct_complete& e) {
@@ -425,7 +424,8 @@ private:
         party_number& number = e.redirection.number;
         change_party(from, map_at(from, map_direction::in, number_role::calling, number),
                      e.redirection.name);
-        if (is_ring(last_change)) {
+        count_change(last_change);
+        if (from.changes_at_once > most_changes_a_second) {
             for (relay_connector* leg : {&call.outgoing, &call.incoming})
                 leg->send(sig_event_rel{});
             return;

@@ -97,8 +97,10 @@ void dectmaster_radio_call::send(event e) {
                                                         radio_.get_call()->level());
     }
     const bool clears = e.is<sig_event_disc, sig_event_rel>();
-    if (clears && std::exchange(held_setup_, {}))
+    if (clears && held_setup_) {
+        held_setup_.reset();
         start_.stop();
+    }
     if (radio_.get_call())
         radio_.send(std::move(e));
     else if (clears && !ended_) // the call has ended with its stack: no SIG_REL follows

@@ -102,8 +102,10 @@ void handset_subscriptions::close_all() {
 
 // ---- Reports from radios
 
-// True if this subscription was requested, or the cipher key that follows it.
-bool handset_subscriptions::is_wanted(dectendpoint& handset, const users_subscription& agreed) {
+// Confirms a subscription that was requested, or the cipher key that follows it. Returns false for
+// any other.
+bool handset_subscriptions::confirm_requested(dectendpoint& handset,
+                                              const users_subscription& agreed) {
     if (handset.is_subscribing()) {
         handset.confirm_subscription();
         expect_key(handset.ipei);
@@ -137,7 +139,8 @@ void handset_subscriptions::on_subscription(const users_subscription& agreed, co
     if (is_same && handset->time_stamp() > time && !handset->is_subscribing() &&
         !handset->is_subscription_confirmed())
         return;
-    if (!agreed.login && mode != dect_ac_mode::system && !is_wanted(*handset, agreed))
+    const bool needs_request = !agreed.login && mode != dect_ac_mode::system;
+    if (needs_request && !confirm_requested(*handset, agreed))
         return;
     if (handset->is_anonymous())
         database_.handsets.update_anonymous(*handset, agreed, time);

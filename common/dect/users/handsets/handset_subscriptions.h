@@ -70,7 +70,7 @@ private:
 
     // `time` 0 stands for the present time.
     void on_subscription(const users_subscription& agreed, context_t radio, uint64_t time);
-    bool is_wanted(dectendpoint& handset, const users_subscription& agreed);
+    bool confirm_requested(dectendpoint& handset, const users_subscription& agreed);
     void try_again(dectusers_delayed_anon_creator& creator);
 
     users_context& database_;

@@ -110,7 +110,8 @@ h323_call_state h323_incoming_call::answer(call_input& in) {
     const bool admit_first =
         in.is<sig_event_alert>() ||
         (in.is<sig_event_conn>() && state() != h323_call_state::overlap_receiving);
-    if (admit_first && std::exchange(must_be_admitted_, false)) {
+    if (admit_first && must_be_admitted_) {
+        must_be_admitted_ = false;
         admission().send_arq();
         return defer(in, h323_call_state::incoming_admission);
     }

@@ -93,7 +93,9 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 // paused the media gets the new ones only when it resumes.
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
-    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
+    bool answers = false;
+    if (user.command == select)
+        answers = std::exchange(other_leg_has_asked_, false);
     if (!has_other_legs_media())
         return false;
     const bool pauses = session_.where() == phase::paused;

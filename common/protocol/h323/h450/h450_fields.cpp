@@ -11,7 +11,7 @@ void fields::write_only(const asn1& type, int32_t value) {
         type.put_int(context_, value);
 }
 
-bool fields::has(const asn1_sequence& type, bool present) {
+bool fields::presence(const asn1_sequence& type, bool present) {
     if (reading())
         return type.is_present(context_);
     if (present)
@@ -177,7 +177,7 @@ void fields::operator()(const EndpointAddress& type, fty_party& party) {
 }
 
 void fields::operator()(const h225::CallIdentifier& type, call_identifier& id) {
-    if (!has(type, true))
+    if (!presence(type, true))
         return;
     if (reading())
         byte_reader(type.guid.get(context_)).copy(id);

@@ -78,8 +78,9 @@ public:
 
     // ---- Structure
 
-    // Tells whether the optional SEQUENCE is present. When writing, `present` decides.
-    bool has(const asn1_sequence& type, bool present);
+    // Reads or writes whether the optional SEQUENCE is present, and returns it. When writing,
+    // `present` decides.
+    bool presence(const asn1_sequence& type, bool present);
 
     template <class Item, class Value, class Map>
     void list(const asn1_list<Item>& type, std::vector<Value>& values, size_t most, Map map) {
@@ -87,7 +88,7 @@ public:
         if (!reading())
             type.put(context_, static_cast<int>(values.size()));
         type.for_each(context_, [&](size_t i) {
-            if (i < values.size() && has(type.item, true))
+            if (i < values.size() && presence(type.item, true))
                 map(type.item, values[i]);
         });
     }

@@ -31,9 +31,9 @@ const TarvelonicsWaitingCallArgs waitingCall{asn1_root, "TarvelonicsWaitingCallA
 
 void map_direction(fields& f, const TarvelonicsMedia& audio, const TarvelonicsVideo& video,
                    sig_event_media_info::direction& d) {
-    if (f.has(video, d.video_coder))
+    if (f.presence(video, d.video_coder))
         f(video.coder, d.video_coder);
-    if (!f.has(audio, d.coder))
+    if (!f.presence(audio, d.coder))
         return;
     f(audio.coder, d.coder);
     f(audio.packet, d.packet_time);
@@ -80,7 +80,7 @@ void map_remotecc(fields& f, fty_event_cisco_remotecc_request& e) {
     f(remotecc.command, e.kind);
     const bool softkey = e.kind == remotecc.softkey_event;
     const auto& details = softkey ? remotecc.softkeyEventMsg : remotecc.statuslineUpdateReq;
-    if (!(softkey || e.kind == remotecc.statusline_update) || !f.has(details, true))
+    if (!(softkey || e.kind == remotecc.statusline_update) || !f.presence(details, true))
         return;
     f(details.text1, e.text1, fields::zero::sent);
     f(details.text2, e.text2, fields::zero::sent);

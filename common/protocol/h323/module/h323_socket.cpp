@@ -152,7 +152,8 @@ void h323_socket::ask_for(int body_length) {
 void h323_socket::on_received(socket_event_recv_result& e) {
     if (e.result == socket_event_recv_result::closed) {
         // A peer may close right after its RELEASE COMPLETE, whose cause must not be lost.
-        if (body_length_ && e.data.length() == std::exchange(body_length_, 0))
+        const int expected = std::exchange(body_length_, 0);
+        if (expected && e.data.length() == expected)
             owner_->calls().receive(*this, e.data);
         return shut_down();
     }
