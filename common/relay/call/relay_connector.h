@@ -41,7 +41,8 @@ struct leg_properties {
 
     // True if the relay has called this party. A transfer may have moved the leg since.
     bool is_called = false;
-    bool held = false, remote_hold = false;
+    bool held = false;        // the party has put the call on hold
+    bool remote_hold = false; // the party was notified that the other party has put it on hold
     // The party was notified of a hold; the peer may not signal the hold's end.
     bool hold_notified = false;
     bool sending_complete = false, no_cdpn = false;

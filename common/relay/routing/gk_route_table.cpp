@@ -95,8 +95,8 @@ void gk_route_table::mark_shadows(gk_to& added) const {
     }
 }
 
-// Adds the routes between ports and their registrations. Their ids are those of the next free
-// lines, because a form may store them there.
+// Adds the routes between ports and their registrations. Each gets the id of the next line without
+// a route, and so keeps its id when a form stores it in that line.
 void gk_route_table::add_registration_routes() {
     for (const gk_interface* owner : interfaces_.all()) {
         const gk_interface* reg = owner->registration();

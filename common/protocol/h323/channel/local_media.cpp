@@ -83,11 +83,13 @@ transport_address local_media::address_for(uint16_t number) const {
 // plain one, which every peer supports.
 static void keep_one_stream(channels& media) {
     const auto is_srtp = [](const coder_entry& entry) { return entry.flags & coder_entry::srtp; };
-    bool protects = false, has_plain = false;
-    for (const coder_entry& entry : media.coders)
-        if (coder_bit(entry.coder) & audio_coders)
-            (is_srtp(entry) ? protects : has_plain) = true;
-    if (!protects || !has_plain)
+    bool has_srtp = false, has_plain = false;
+    for (const coder_entry& entry : media.coders) {
+        const bool is_audio = coder_bit(entry.coder) & audio_coders;
+        has_srtp |= is_audio && is_srtp(entry);
+        has_plain |= is_audio && !is_srtp(entry);
+    }
+    if (!has_srtp || !has_plain)
         return;
     std::erase_if(media.coders, is_srtp);
     media.key = {};

@@ -57,10 +57,14 @@ private:
             return;
         std::string_view line = str::take_line(lines_);
         words_.clear();
-        for (std::string_view word;
-             words_.size() < max_words && !(word = str::take_word(line)).empty();)
-            words_.push_back(
-                str::url_decode(words_.size() == 4 ? word.substr(0, word.rfind(':')) : word));
+        while (words_.size() < max_words) {
+            std::string_view word = str::take_word(line);
+            if (word.empty())
+                break;
+            if (words_.size() == 4) // shown without the part after its last colon
+                word = word.substr(0, word.rfind(':'));
+            words_.push_back(str::url_decode(word));
+        }
         ++rows_;
         rest_ = row_block_.value_or(rest_);
     }
