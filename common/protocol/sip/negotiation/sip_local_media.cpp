@@ -382,6 +382,7 @@ void sip_local_media::activate() {
     if (!engine_.config || !same_media_config(*engine_.config, config)) {
         bearer().media_config(config);
         engine_.config = config;
+        engine_.began_during_hold = own.hold.is_held_by_peer();
     }
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
                         (own.media.app().record.key.suite && own.media.peer().record.key.suite);

@@ -23,6 +23,8 @@ public:
 
     bool failed() const { return engine_.error != 0; }
     bool encrypted() const { return engine_.encrypted; }
+    // True if the peer already held the call when it described the media that now run.
+    bool began_during_hold() const { return engine_.began_during_hold; }
     // Has port 0 if no port is open.
     const media_transport& transport() const { return engine_.own; }
     channels_type type() const { return offered_.type; }
@@ -59,6 +61,7 @@ private:
         bool mapped = false;      // true if the peer gets the ports outside of the NAT
         bool addr_is_due = false; // true if our address is unknown until the call has an endpoint
         bool encrypted = false;
+        bool began_during_hold = false;
         uint8_t error = 0;
         payload_types of_network, of_app;
         std::optional<struct media_config> config; // last configuration given to the media engine
