@@ -283,7 +283,7 @@ received_sdp::result received_sdp::handle_request() {
 
 // During an exchange, the peer may only replace an offer that the call layer has not answered yet.
 received_sdp::result received_sdp::replace_offer() {
-    const bool has_changed = has_moved() || !same_candidates(record_.audio, peer_.record.audio);
+    const bool has_changed = has_moved();
     if (!exchange_.accept(peer_offers))
         return result::rejected;
     store_offer();
@@ -312,13 +312,14 @@ void received_sdp::handle_response() {
     store_session();
 }
 
-// True if the other leg doesn't know the peer's current address and key.
+// True if the other leg doesn't know the peer's current address, key and ICE candidates.
 bool received_sdp::has_moved() const {
     const channels& before = peer_.record;
     if (record_.coders.empty() || before.coders.empty())
         return false;
     return !entries_share_address(record_.coders.front(), before.coders.front()) ||
-           record_.key != before.key || record_.audio.fingerprint != before.audio.fingerprint;
+           record_.key != before.key || record_.audio.fingerprint != before.audio.fingerprint ||
+           !same_candidates(record_.audio, before.audio);
 }
 
 // An offerless INVITE gets its offer in the 200. A 183 before it may describe other media, such as
