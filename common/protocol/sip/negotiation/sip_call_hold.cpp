@@ -8,10 +8,10 @@ namespace tarv_os {
 
 using sdp::direction;
 
-direction sip_call_hold::mode_of_holds() const {
-    if (peer_holds_ == hold::by_request || app_holds_ == hold::by_request)
+direction sip_call_hold::mode_of_holds(hold of_peer) const {
+    if (of_peer == hold::by_request || app_holds_ == hold::by_request)
         return direction::inactive;
-    if (peer_holds_ == hold::by_notice)
+    if (of_peer == hold::by_notice)
         return direction::recvonly;
     return app_holds_ == hold::by_notice ? direction::sendonly : direction::sendrecv;
 }
@@ -110,7 +110,7 @@ void sip_call_hold::peer_offers_to_talk() {
     const hold before = peer_holds_;
     peer_retrieves();
     peer_holds_ = hold::no;
-    change_mode(before == hold::by_request ? mode_of_holds() : direction::sendrecv);
+    change_mode(before == hold::by_request ? mode_of_holds(hold::no) : direction::sendrecv);
     if (before == hold::by_notice)
         call_.report_facility(fty_event_retrieve_notify{});
 }

@@ -20,7 +20,7 @@
 // - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
 //   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
 // - New SDP text from the call layer keeps its own direction.
-// - The offer in response to an offerless re-INVITE is always "sendrecv".
+// - The offer in response to an offerless re-INVITE doesn't depend on the peer's hold.
 // - An answer is limited to what the peer's offer allows (sip_session_streams::fit).
 #pragma once
 
@@ -37,6 +37,8 @@ public:
     explicit sip_call_hold(sip_call& call) : call_(call) {}
 
     sdp::direction mode() const { return mode_; } // the direction of our audio
+    // Only the call layer's own hold limits an offer that the peer has requested.
+    sdp::direction mode_of_requested_offer() const { return mode_of_holds(hold::no); }
     bool is_held_by_peer() const { return peer_holds_ != hold::no; }
     // Both parties have closed their media, so an offer of the peer is answered without the other.
     bool is_mutual() const {
@@ -48,7 +50,7 @@ public:
         return peer_holds_ == hold::by_request && app_holds_ != hold::by_request && peer_was_held_;
     }
     void change_mode(sdp::direction next);
-    void follow_holds() { change_mode(mode_of_holds()); }
+    void follow_holds() { change_mode(mode_of_holds(peer_holds_)); }
     void apply_to_channel(); // sets the channel's direction; due after each step of the exchange
 
     // ---- The peer holds and retrieves
@@ -96,7 +98,7 @@ public:
 private:
     enum class hold : uint8_t { no, by_notice, by_request };
 
-    sdp::direction mode_of_holds() const;
+    sdp::direction mode_of_holds(hold of_peer) const;
     void peer_holds(hold how);
     void peer_offers_to_talk();
     void held_peer_retrieves();

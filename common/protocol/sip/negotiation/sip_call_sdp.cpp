@@ -17,14 +17,14 @@ direction sip_call_sdp::direction_now() const {
     if (for_app && call_.app_media.has_closed_media())
         return direction::inactive;
     const sip_call_invites& open = call_.invites;
-    if (call_.exchange.is(sip_exchange::app_offered) && (open.modifying() || open.update()))
-        return direction::sendrecv; // the peer has asked for a full offer
-    const bool holds =
-        call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive;
+    const bool is_requested =
+        call_.exchange.is(sip_exchange::app_offered) && (open.modifying() || open.update());
+    const direction mode = is_requested ? call_.hold.mode_of_requested_offer() : call_.hold.mode();
+    const bool holds = call_.state() == sip_call_state::holding && mode == direction::inactive;
     if (holds && (call_.sig_app.has(sip_option::hold_with_zero_addr) ||
                   call_.sig_app.has(sip_option::hold_as_sendonly)))
         return direction::sendonly;
-    return call_.hold.mode();
+    return mode;
 }
 
 // Returns the numbers of the streams with SRTP. The peer's numbers are used only if there are two

@@ -410,6 +410,21 @@ TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
+// Otherwise the held party would be notified that the hold has ended.
+TEST(sip_facility, an_offer_that_a_held_peer_has_requested_keeps_the_hold) {
+    for (const bool by_notice : {false, true}) {
+        talking_rig rig;
+        rig.app.send_facility(by_notice ? event(fty_event_hold_notify{})
+                                        : event(fty_event_remote_hold{}));
+        const std::string hold = direction_of(rig.last("INVITE"));
+        EXPECT_EQ(hold, by_notice ? "sendonly" : "inactive");
+        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+        rig.request("INVITE");
+        rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+        EXPECT_EQ(direction_of(rig.last("200")), hold);
+    }
+}
+
 TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     talking_rig rig;
     rig.app.send_facility(fty_event_remote_hold{});
