@@ -68,7 +68,8 @@ void fast_connect::efc_message(h323_media_message& message, bool feature_changed
     if (local_.negotiates())
         return efc_answer(message);
     forget_proposal();
-    if (message.efc_command & efc::request)
+    if ((message.efc_command & efc::request) ||
+        (local_.is_paused() && (message.efc_command & efc::proposal)))
         call_.efc_send({.efc_command = efc::close});
 }
 

@@ -90,7 +90,8 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 // ---- New media of the other leg's peer, without a pause
 
 // Handles a new offer of a SIP phone on the other leg, or its request for an offer. A peer that has
-// paused the media gets the new ones only when it resumes.
+// paused the media gets the new ones only when it resumes. Until then the other leg is notified
+// that there are none.
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     bool answers = false;
@@ -99,12 +100,12 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     if (!has_other_legs_media())
         return false;
     const bool pauses = session_.where() == phase::paused;
+    const call_media closed{.command = close};
     call_media current = running_.selected();
     if (user.command == request) {
         other_leg_has_asked_ = true;
         current.command = proposal;
-        if (!pauses)
-            call_.deliver(sig_event_channels{std::move(current)});
+        call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
         return true;
     }
     const channels descriptor = local_.read(user.channels);
@@ -113,8 +114,8 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     if (pauses || keeps_channels_for(descriptor)) {
         local_.set_own(user.channels);
         session_.media.complete_capabilities();
-        if (!answers && !pauses)
-            call_.deliver(sig_event_channels{std::move(current)});
+        if (!answers)
+            call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
     } else {
         move_to(user.channels);
     }

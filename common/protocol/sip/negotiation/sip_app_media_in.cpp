@@ -68,6 +68,7 @@ private:
     bool peer_has_early_answer() const;
     bool offer_is_on_its_way() const;
     bool connected_party_sends_no_media() const;
+    bool peer_awaits_media() const;
     bool peer_holds_call() const { return call_.state() == sip_call_state::suspended; }
     bool audio_flows_both_ways() const;
     bool relay_switches_to_fax() const;
@@ -90,6 +91,7 @@ private:
     void give_peers_offer_again();
     void postpone();
     void offer_placeholder();
+    void describe_silence();
     void close_media();
     void note_hold() { last_.closes_to_hold = true; }
     void note_silence() { last_.has_closed_media |= is_silence(); }
@@ -184,6 +186,12 @@ const received_channels::rule received_channels::end_of_media[] = {
     // Conferences answer without media at first. Their offer follows.
     {{proposal}, {idle}, &self::connected_party_sends_no_media, do_nothing, handled},
     {{close}, {app_must_offer}, &self::peer_holds_call, &self::offer_placeholder, go_on},
+    // The other party holds the call, and describes its media only when it retrieves the call.
+    {{close},
+     {app_must_offer, app_must_answer},
+     &self::peer_awaits_media,
+     &self::describe_silence,
+     go_on},
     {{close}, not_idle, always, &self::close_media, handled},
     {{close}, {idle}, &self::audio_flows_both_ways, do_nothing, handled},
     {{close}, {idle}, &self::other_party_holds, &self::note_hold, go_on},
@@ -344,6 +352,28 @@ void received_channels::offer_placeholder() {
                            .port = usual_rtp_port}};
     new_.record.key = peer_.record.key;
     new_.command = proposal;
+}
+
+// The peer is changing a session, and waits for our part of it.
+bool received_channels::peer_awaits_media() const {
+    const sip_call_invites& open = call_.invites;
+    return !descriptions_.before.app.empty() &&
+           (sip_is_unanswered(open.modifying()) || open.update() ||
+            (open.sent() && sip_awaits_ack(*open.sent())));
+}
+
+// Without ICE and DTLS, the peer can't notice that nobody listens.
+void received_channels::describe_silence() {
+    call_.postponed_channels.drop();     // the other party has closed those media, too
+    constexpr uint16_t discard_port = 9; // port 0 would refuse the stream
+    new_.record = descriptions_.before.app.record;
+    new_.record.audio = {};
+    for (coder_entry& each : new_.record.coders)
+        each.port = discard_port;
+    const srtp_key& theirs = (peer_.empty() ? descriptions_.before.peer : peer_).record.key;
+    if (theirs.suite && new_.record.key.suite != theirs.suite)
+        new_.record.key = srtp_key_generate(theirs.tag, theirs.suite);
+    new_.command = exchange_.is(app_must_offer) ? proposal : select;
 }
 
 bool received_channels::relay_switches_to_fax() const {

@@ -345,8 +345,8 @@ TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_holds) {
                 expect_to_meet_after_a_hold(options, sip_holds);
 }
 
-// The H.323 phone answers no offers while it holds the call. After it has retrieved the call, it
-// must still get the SIP phone's last offer.
+// While the H.323 phone holds the call, an offer of the SIP phone gets an answer without audio.
+// After the H.323 phone has retrieved the call, it must still get the SIP phone's last offer.
 TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone) {
     sip_meets_h323 box(+call_option::faststart);
     box.connect(true);
@@ -364,7 +364,7 @@ TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone)
     box.phone->channel.send(channel_event_media_reject{});
     box.phone->channel.send(channel_event_pause{});
     offer(6100, "sendrecv");
-    EXPECT_EQ(box.sip.last("504").kind(), "504");
+    EXPECT_TRUE(str::contains(box.sip.last("200").body(), "m=audio 9 RTP/AVP 8"));
     offer(6100, "inactive");
     box.phone->channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
     box.settle(6100);
