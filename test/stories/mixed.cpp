@@ -132,11 +132,8 @@ private:
     void settle() {
         follow(3 * ticks_per_second);
         for (int ticks = 0; !at_carls_->is_settled(); ++ticks) {
-            if (ticks > 30 * static_cast<int>(ticks_per_second)) {
-                if (anna_holds_) // offers stay unanswered until she retrieves the call
-                    return;
+            if (ticks > 30 * static_cast<int>(ticks_per_second))
                 wrong("SIP: questions without end");
-            }
             follow(0);
         }
         follow(3 * ticks_per_second);

@@ -59,9 +59,6 @@ protected:
 
     // ---- Displays and audio
 
-    virtual bool may_hold_holder(a_talk& /* held */, const phone_user& /* who */) const {
-        return true;
-    }
     virtual bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& /* other */,
                                   const std::string& sound) const {
         return sound.empty() || (sound == std::string(1, music) && !side.who->is_room);
@@ -144,7 +141,7 @@ protected:
         if (is_held || (active && !active->answered)) {
             if (one_in(4))
                 hangs_up(who, *active);
-            else if (is_held && who.is_person() && may_hold_holder(*active, who))
+            else if (is_held && who.is_person())
                 holds(who, *active);
         } else if (active && held) {
             if (one_in(2))

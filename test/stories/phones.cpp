@@ -69,14 +69,6 @@ private:
                         &device == &rig_.first ? "" : ", in the PBX's device"));
     }
 
-    // If both have held, one of them by notice, and the party outside then transfers the other one,
-    // the call may end.
-    bool may_hold_holder(a_talk& held, const phone_user& who) const override {
-        const phone_user& holder = *held.peer_of(who).who;
-        return !(who.is_outside || holder.is_outside) ||
-               !(who.holds_by_notice || holder.holds_by_notice);
-    }
-
     // ---- Further actions
 
     void does_something(phone_user& who) {

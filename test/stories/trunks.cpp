@@ -238,12 +238,6 @@ private:
         leg_of(who).hold_request();
         waits(100);
     }
-    // Between two systems, a party may stay silent if both hold and one does so by notice.
-    bool may_hold_holder(a_talk& held, const phone_user& who) const override {
-        const a_talk::side& holder = held.peer_of(who);
-        return !who.holds_by_notice && !holder.who->holds_by_notice &&
-               !held_by_clients_.contains(holder.call);
-    }
     void retrieves(phone_user& who, a_talk& held) override {
         const auto by_client = held_by_clients_.extract(held.of(who).call);
         if (!by_client)
