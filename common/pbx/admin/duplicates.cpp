@@ -14,20 +14,21 @@ namespace {
 // change.
 class other_objects {
 public:
-    other_objects(pbx_api& pbx, const std::string& own_cn) : pbx_(pbx), own_cn_(own_cn) {}
+    other_objects(pbx_api& pbx, const std::string& own_cn, const guid& own_id)
+        : pbx_(pbx), own_cn_(own_cn), own_entry_(entry_key(own_id, own_cn)) {}
 
     bool have_number_of(const user_record& record) const;
     bool have_name(std::string_view name) const {
         const pbx_user* holder = pbx_.users().find_user_by_h323(name);
-        return !name.empty() && (holder ? is_other(*holder) : pending().has_name(name, own_cn_));
+        return !name.empty() && (holder ? is_other(*holder) : pending().has_name(name, own_entry_));
     }
     bool have_device(std::string_view hw) const {
         const pbx_user* holder = pbx_.users().find_user_by_device(hw);
-        return !hw.empty() && (holder ? is_other(*holder) : pending().has_device(hw, own_cn_));
+        return !hw.empty() && (holder ? is_other(*holder) : pending().has_device(hw, own_entry_));
     }
     bool have_email(std::string_view address) const {
         const pbx_user* holder = pbx_.users().find_user_by_email(address);
-        return holder ? is_other(*holder) : pending().has_email(address, own_cn_);
+        return holder ? is_other(*holder) : pending().has_email(address, own_entry_);
     }
 
 private:
@@ -36,6 +37,7 @@ private:
 
     pbx_api& pbx_;
     const std::string& own_cn_;
+    const std::string own_entry_;
 };
 
 pbx_user* holder_of_number(pbx_api& pbx, const user_record& record) {
@@ -49,14 +51,14 @@ bool other_objects::have_number_of(const user_record& record) const {
     if (digits_of(record).empty())
         return false;
     const pbx_user* holder = holder_of_number(pbx_, record);
-    return holder ? is_other(*holder) : pending().has_number_of(record, own_cn_);
+    return holder ? is_other(*holder) : pending().has_number_of(record, own_entry_);
 }
 
 } // namespace
 
 const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_object_update& update,
                            const user_record& record) {
-    const other_objects others(pbx, own_cn);
+    const other_objects others(pbx, own_cn, record.guid);
     if ((update.e164 || update.node) && others.have_number_of(record))
         return "Duplicate Number";
     if (update.h323 && others.have_name(record.h323))

@@ -89,7 +89,8 @@ const char* modification::prepare(const admin_rights& rights) {
     if (const char* error = find_object())
         return error;
     const pbx_user* in_force = before_ ? pbx_.users().find_user_by_guid(before_->guid) : nullptr;
-    if (before_ && pbx_.store().pending().is_being_deleted(in_force ? in_force->cn() : before_->cn))
+    if (before_ && pbx_.store().pending().is_being_deleted(
+                       entry_key(before_->guid, in_force ? in_force->cn() : before_->cn)))
         return found_by_ == found_by::cn ? invalid_cn : invalid_guid;
     if (before_)
         record_ = in_force ? in_force->next_record() : *before_;

@@ -15,6 +15,10 @@ std::string digits_of(const user_record& record) {
     return std::string(address.number.digits());
 }
 
+std::string entry_key(const guid& id, std::string_view cn) {
+    return id == guid{} ? std::string(cn) : std::string(id.begin(), id.end());
+}
+
 // ---- The requests
 
 void pending_changes::begin(const std::string& entry, context_t request, kind what,
@@ -56,13 +60,9 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
                           return each.second == now;
                       }));
     const user_record* const last = of.last();
-    // The last version may be of a new entry, which gets the old name of this one.
     const bool is_old = last && *last != now && last->guid == now.guid;
-    // A user being deleted isn't renamed any more, because another user may get the new name.
-    const bool renames_deleted = of.deletes && !now.cn.empty() && now.cn != entry;
-    const bool ignore = is_old || renames_deleted;
-    of.ignored = ignore ? std::optional(reported) : std::nullopt;
-    if (ignore)
+    of.ignored = is_old ? std::optional(reported) : std::nullopt;
+    if (is_old)
         return false;
     release_ids(of);
     if (of.versions.empty()) // otherwise this is our own last change, made before a deletion

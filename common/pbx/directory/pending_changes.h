@@ -1,7 +1,7 @@
 // Changes of directory entries that the PBX has requested, and whose results it hasn't read yet.
 //
-// Each entry is known by its present name in the PBX, even while it is being renamed. An entry that
-// doesn't exist yet is known by the name it will get.
+// Each entry is known by its guid, because changes under way may give its name to another entry.
+// One without a guid is known by its name: the directory creates the guid of a new entry.
 #pragma once
 
 #include "common/pbx/record/user_record.h"
@@ -14,7 +14,9 @@ class pbx_api;
 class pbx_user;
 
 std::string digits_of(const user_record& record); // digits of the user's number
+std::string entry_key(const guid& id, std::string_view cn);
 
+// The parameters `entry` and `own` are keys of entries.
 class pending_changes {
 public:
     explicit pending_changes(pbx_api& pbx) : pbx_(pbx) {}
@@ -29,9 +31,8 @@ public:
     void refused(const std::string& entry, context_t request);
     // Returns the last report that was ignored, if it holds after all: newer changes have failed.
     std::optional<ldap_entry> end(const std::string& entry);
-    // Call this for each report of an entry. Returns false if the report must be ignored: it
-    // is older than the PBX's last change and would undo it for a while, or it renames a user that
-    // is being deleted.
+    // Call this for each report of an entry. Returns false if the report is older than the PBX's
+    // last change, and must be ignored: it would undo that change for a while.
     bool accept(const std::string& entry, const ldap_entry& reported);
 
     // The entry as last written; null if no such write is under way.
@@ -52,7 +53,7 @@ private:
     struct id_order {
         bool operator()(const id& a, const id& b) const;
     };
-    using id_index = std::multimap<id, std::string, id_order>; // the values are entries
+    using id_index = std::multimap<id, std::string, id_order>; // the values are keys of entries
     struct changes {
         const user_record* last() const { // null if there is none
             return versions.empty() ? nullptr : &versions.rbegin()->second;

@@ -13,12 +13,27 @@
 namespace tarv_os {
 namespace {
 
-guid guid_of_entry(const ldap_entry& entry) {
+guid guid_of_bytes(std::string_view bytes) {
     guid id{};
-    const std::string_view bytes = entry.value("guid");
     if (bytes.size() == id.size())
         std::ranges::copy(bytes, id.begin());
     return id;
+}
+
+guid guid_of_entry(const ldap_entry& entry) {
+    return guid_of_bytes(entry.value("guid"));
+}
+
+// Returns zeros for a new entry, and if only the name is known.
+guid guid_in(const directory_write& what) {
+    if (what.user)
+        return what.user->guid;
+    const auto* deletion = what.request.as<ldap_event_delete>();
+    return deletion ? guid_of_bytes(deletion->guid) : guid();
+}
+
+std::string key_of(const pbx_user& user) {
+    return entry_key(user.record().guid, user.cn());
 }
 
 template <class... Requests>
@@ -121,16 +136,12 @@ pbx_user* user_store::find_user(const guid& id, std::string_view cn) const {
     return user ? user : pbx_.users().find_user_by_cn(cn);
 }
 
-// The name by which `pending_` knows the entry.
-std::string user_store::entry_of(const guid& id, std::string_view cn) const {
-    const pbx_user* user = find_user(id, cn);
-    return user ? user->cn() : std::string(cn);
-}
-
 void user_store::handle_report(const ldap_entry& entry) {
     const guid id = guid_of_entry(entry);
     const std::string_view cn = entry.value("cn");
-    if (pending_.accept(entry_of(id, cn), entry))
+    // The directory has just created the guid of a new entry.
+    const bool is_new = !pbx_.users().find_user_by_guid(id) && !pending_.latest(entry_key(id, cn));
+    if (pending_.accept(entry_key(is_new ? guid() : id, cn), entry))
         apply(entry);
     else if (pbx_user* user = find_user(id, cn)) // phones and observers are notified all the same
         user->notify_unchanged();
@@ -173,7 +184,7 @@ void user_store::remove(const guid& id, std::string_view cn) {
 // ---- Writing
 
 const user_record& user_store::latest(const pbx_user& user) const {
-    const user_record* written = pending_.latest(user.cn());
+    const user_record* written = pending_.latest(key_of(user));
     return written ? *written : user.record();
 }
 
@@ -182,32 +193,50 @@ const user_record* user_store::latest(std::string_view cn) const {
     return user ? &latest(*user) : pending_.latest_of_name(cn);
 }
 
-ldap_renewal user_store::merge_of(const directory_write& what, const std::string& entry) const {
+// The user whose entry a request changes; null for a new entry, which may get the old name of a
+// user who is being renamed.
+const pbx_user* user_store::user_of(const directory_write& what) const {
+    if (const guid id = guid_in(what); id != guid{})
+        return pbx_.users().find_user_by_guid(id);
+    const pbx_user* user = pbx_.users().find_user_by_cn(what.cn);
+    return user && latest(*user).cn == what.cn ? user : nullptr;
+}
+
+ldap_renewal user_store::merge_of(const directory_write& what, const std::string& entry,
+                                  const pbx_user* user) const {
     if (what.admin)
         return tarv_os::merge_of(admin_, *what.admin);
     if (!what.user)
         return {};
-    return tarv_os::merge_of(pending_.is_being_deleted(entry) ? nullptr : latest(entry),
-                             *what.user);
+    const user_record* before = user ? &latest(*user) : pending_.latest(entry);
+    return tarv_os::merge_of(pending_.is_being_deleted(entry) ? nullptr : before, *what.user);
 }
 
 bool user_store::write(directory_write what) {
     if (!connected())
         return false;
     const context_t context = ++last_context_;
-    const std::string entry = entry_of(what.user ? what.user->guid : guid(), what.cn);
+    const pbx_user* const user = user_of(what);
+    const guid id = user ? user->record().guid : guid_in(what);
+    const std::string old_cn = user ? user->cn() : what.cn;
+    const std::string entry = entry_key(id, old_cn);
     if (auto* replace = what.request.as<ldap_event_tarv_add_replace>())
-        replace->renewal = merge_of(what, entry);
+        replace->renewal = merge_of(what, entry, user);
     set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
                         ldap_event_tarv_add_replace>(what.request, context);
     using kind = pending_changes::kind;
     pending_.begin(entry, context,
                    what.request.is<ldap_event_delete>() ? kind::deletion : kind::write,
-                   std::move(what.user), pbx_.users().find_user_by_cn(entry));
+                   std::move(what.user), user);
     const bool always_read =
         what.take_effect || (what.answered && !what.request.is<ldap_event_add>());
-    requests_[context] = {entry, what.cn, std::move(what.answered), std::move(what.applied),
-                          always_read};
+    requests_[context] = {.entry = entry,
+                          .id = id,
+                          .old_cn = old_cn,
+                          .cn = what.cn,
+                          .answered = std::move(what.answered),
+                          .applied = std::move(what.applied),
+                          .always_read = always_read};
 
     const bool is_first = unsent_.empty();
     unsent_.push_back(std::move(what.request));
@@ -222,7 +251,7 @@ bool user_store::write(directory_write what) {
 void user_store::write_own(const pbx_user& user, user_record changed,
                            const std::function<void()>& take_effect) {
     // A change of an entry that is being deleted would create it again.
-    if (!connected() || user.is_reserved() || pending_.is_being_deleted(user.cn()))
+    if (!connected() || user.is_reserved() || pending_.is_being_deleted(key_of(user)))
         return take_effect();
     write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
                                                   .mods = changed.write(&latest(user))},
@@ -257,7 +286,7 @@ void user_store::on_delete_result(ldap_event_delete_result& e) {
     write.ok = e.result == ldap_result::success;
     if (write.ok)
         pending_.accept(write.entry, {}); // this result counts as a report
-    remove({}, write.entry);
+    remove(write.id, write.id == guid{} ? write.old_cn : "");
     if (const auto answered = std::exchange(write.answered, {}))
         answered(e.result);
     finish(e.context, nullptr);
@@ -286,7 +315,7 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
 // After a failed rename, the entry still has its old name.
 void user_store::read_again(context_t context) {
     const request& write = requests_.at(context);
-    const std::string& cn = write.ok ? write.cn : write.entry;
+    const std::string& cn = write.ok ? write.cn : write.old_cn;
     send(ldap_event_search{.filter = lib_string("(&(cn=%s))", ldap_filter_escape(cn)),
                            .attributes = user_record::attribute_names(),
                            .context = context});

@@ -59,8 +59,10 @@ public:
 
 private:
     struct request {
-        std::string entry; // its name in `pending_`
-        std::string cn;    // its name after the write
+        std::string entry; // its key in `pending_`
+        guid id{};         // its guid, if known
+        std::string old_cn;
+        std::string cn; // its name after the write
         std::function<void(uint32_t)> answered;
         std::function<void(bool)> applied;
         bool always_read = false; // read the entry again even if the write has failed
@@ -77,8 +79,9 @@ private:
     void on_disconnected(ldap_event_disconnected& e);
 
     pbx_user* find_user(const guid& id, std::string_view cn) const;
-    std::string entry_of(const guid& id, std::string_view cn) const;
-    ldap_renewal merge_of(const directory_write& what, const std::string& entry) const;
+    const pbx_user* user_of(const directory_write& what) const;
+    ldap_renewal merge_of(const directory_write& what, const std::string& entry,
+                          const pbx_user* user) const;
     enum class order : bool { answer_first, search_first };
     void on_written(context_t context, uint32_t result, order how);
     void read_again(context_t context);
