@@ -23,7 +23,7 @@ private:
     void invite_with_replaces();
     bool may_replace(const sip_call& call) const;
 
-    bool repeats_former_hold(sip_call& call) const;
+    bool repeats_former_hold(sip_call& call, const sip_tac_invite* refused) const;
     void give_up_own_reinvite(sip_call& call);
     void reject_crossed_reinvite(sip_call_invites& open);
     void refuse_for_now(sip_call& call);
@@ -72,9 +72,11 @@ void received_invite::invite_for_new_call(event extra_facility) {
 void received_invite::invite_for_existing_call(sip_call& call) {
     call.route.set_last_source(tas_.source_addr());
     sip_call_invites& open = call.invites;
-    if (repeats_former_hold(call))
+    // Our re-INVITE that waits to be sent again. Each question to the timer counts in a script.
+    const sip_tac_invite* refused = open.sent() && open.awaits_retry() ? open.sent() : nullptr;
+    if (repeats_former_hold(call, refused))
         return reject(491);
-    if (open.sent() && open.awaits_retry())
+    if (refused)
         give_up_own_reinvite(call);
 
     if (open.sent())
@@ -92,10 +94,8 @@ void received_invite::invite_for_existing_call(sip_call& call) {
 // True if the call is being retrieved and the peer's SDP still describes the hold. A held phone may
 // refresh its session just then, and an answer to that would leave it on hold. Over TCP, devices of
 // this vendor don't retry after a 491, so their SDP is accepted.
-bool received_invite::repeats_former_hold(sip_call& call) const {
+bool received_invite::repeats_former_hold(sip_call& call, const sip_tac_invite* refused) const {
     using enum sip_reinvite_reason;
-    sip_call_invites& open = call.invites;
-    const sip_tac_invite* refused = open.awaits_retry() ? open.sent() : nullptr;
     const bool is_due = refused ? refused->reason == retrieve || refused->reason == retrieve_notify
                                 : call.hold.retrieves_with_offer();
     const char* sdp = sip_sdp_of(invite_);

@@ -171,7 +171,7 @@ void session_modification::by_update(sip_tas& tas) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
-    if (call_.invites.awaits_retry())
+    if (call_.invites.sent() && call_.invites.awaits_retry())
         call_.invites.forget_sent(); // the retry would repeat media from before this offer
 
     const result outcome = read_offer();
