@@ -31,6 +31,7 @@ void sip_answer_deadline::await(due when) {
         call_.state() == sip_call_state::connected && invite &&
         (invite->reason == sip_reinvite_reason::call_setup || sip_awaits_ack(*invite));
     timer_.start(connects || when == due::retrieval ? ack_ticks : response_ticks);
+    due_ = true;
     early_ = early;
 }
 
@@ -46,6 +47,7 @@ void sip_answer_deadline::answer_now() {
 
 void sip_answer_deadline::on_timer() {
     constexpr uint32_t error_media_negotiation = 0x70007;
+    due_ = false;
     if (call_.requests.has(sip_purpose::bye))
         return; // the call has ended
     // The ACK has waited in vain for a better answer than the one that we keep.

@@ -18,10 +18,13 @@ public:
         retrieval, // the call layer must make the offer that ends a hold
     };
     void await(due when);
-    bool is_due() { return timer_.running(); }
+    bool is_due() const { return due_; } // doesn't ask the timer, because scripts would see that
     bool is_early() const { return early_; }
     bool take_early() { return std::exchange(early_, false); }
-    void stop() { timer_.stop(); }
+    void stop() {
+        due_ = false;
+        timer_.stop();
+    }
 
     // If an ACK waits for the call layer's answer, sends the ACK with an answer that we create.
     void answer_now();
@@ -30,6 +33,7 @@ public:
 private:
     sip_call& call_;
     sys_timer timer_;
+    bool due_ = false;
     bool early_ = false;
 };
 
