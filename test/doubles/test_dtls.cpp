@@ -28,17 +28,24 @@ static bool is_true(const script_element& element, const char* name) {
 
 // ---- Keys
 
+[[noreturn]] static void fail_key(const char* side, const srtp_key* key, const char* difference) {
+    remark(key ? lib_string("came: <%s mode=\"%s\">%.*H</%s>", side, srtp_mode(*key).c_str(),
+                            key->material.size(), key->material, side)
+               : lib_string("came: no %s key", side));
+    fail(lib_string("%s %s", side, difference).c_str());
+}
+
 static void check_key(const script_element& step, const char* side, const srtp_key* key) {
     const script_element expected = step.child(side);
     if (!key && !expected)
         return;
     if (!key || !expected || srtp_mode(*key) != str::view(expected.attribute("mode")) || key->mki ||
         key->mki_length)
-        fail(lib_string("%s key mismatch", side).c_str());
+        fail_key(side, key, "key mismatch");
     std::string material = test_read_hex_data(expected);
     material.resize(key->material.size());
     if (!std::ranges::equal(byte_view(material), key->material))
-        fail(lib_string("%s key data mismatch", side).c_str());
+        fail_key(side, key, "key data mismatch");
 }
 
 // ---- The engine
