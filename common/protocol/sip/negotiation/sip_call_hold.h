@@ -20,7 +20,7 @@
 // - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
 //   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
 // - New SDP text from the call layer keeps its own direction.
-// - The offer in response to an offerless re-INVITE doesn't depend on the peer's hold.
+// - The offer in response to an offerless re-INVITE is "sendrecv", but with ICE it keeps the hold.
 // - An answer is limited to what the peer's offer allows (sip_session_streams::fit).
 #pragma once
 
@@ -37,8 +37,8 @@ public:
     explicit sip_call_hold(sip_call& call) : call_(call) {}
 
     sdp::direction mode() const { return mode_; } // the direction of our audio
-    // Only the call layer's own hold limits an offer that the peer has requested.
-    sdp::direction mode_of_requested_offer() const { return mode_of_holds(hold::no); }
+    // The direction as if the peer didn't hold the call.
+    sdp::direction mode_of_own_hold() const { return mode_of_holds(hold::no); }
     bool is_held_by_peer() const { return peer_holds_ != hold::no; }
     // Both parties have closed their media, so an offer of the peer is answered without the other.
     bool is_mutual() const {

@@ -19,7 +19,12 @@ direction sip_call_sdp::direction_now() const {
     const sip_call_invites& open = call_.invites;
     const bool is_requested =
         call_.exchange.is(sip_exchange::app_offered) && (open.modifying() || open.update());
-    const direction mode = is_requested ? call_.hold.mode_of_requested_offer() : call_.hold.mode();
+    const bool has_ice = !descriptions_.app.record.audio.candidates.empty();
+    // The peer has asked for a full offer, even if the call is on hold. But with ICE it would then
+    // try to reach our closed ports, and end the call.
+    if (is_requested && !has_ice)
+        return direction::sendrecv;
+    const direction mode = is_requested ? call_.hold.mode_of_own_hold() : call_.hold.mode();
     const bool holds = call_.state() == sip_call_state::holding && mode == direction::inactive;
     if (holds && (call_.sig_app.has(sip_option::hold_with_zero_addr) ||
                   call_.sig_app.has(sip_option::hold_as_sendonly)))

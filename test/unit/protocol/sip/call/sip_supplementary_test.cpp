@@ -410,18 +410,22 @@ TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
-// Otherwise the held party would be notified that the hold has ended.
-TEST(sip_facility, an_offer_that_a_held_peer_has_requested_keeps_the_hold) {
-    for (const bool by_notice : {false, true}) {
+// After "sendrecv", a held peer with ICE would check the closed ports, and then end the call.
+TEST(sip_facility, with_ice_an_offer_that_a_held_peer_has_requested_keeps_the_hold) {
+    for (const bool with_ice : {false, true}) {
+        SCOPED_TRACE(with_ice);
         talking_rig rig;
-        rig.app.send_facility(by_notice ? event(fty_event_hold_notify{})
-                                        : event(fty_event_remote_hold{}));
-        const std::string hold = direction_of(rig.last("INVITE"));
-        EXPECT_EQ(hold, by_notice ? "sendonly" : "inactive");
-        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+        rig.app.send_facility(fty_event_hold_notify{});
+        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
         rig.request("INVITE");
-        rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
-        EXPECT_EQ(direction_of(rig.last("200")), hold);
+        call_media offer = app_media(channels_command::proposal, 4002);
+        if (with_ice) {
+            channels own = channels::decode(offer.channels);
+            own.audio.candidates = {{.addr = ip_addr::v4(10, 0, 0, 2), .rtp_port = 4002}};
+            offer.channels = own.encode();
+        }
+        rig.app.send(sig_event_channels{.media = offer});
+        EXPECT_EQ(direction_of(rig.last("200")), with_ice ? "sendonly" : "sendrecv");
     }
 }
 
