@@ -62,15 +62,14 @@ call_media sip_app_media::channels_out() {
     using enum sip_exchange;
     using enum sip_exchange_event;
     sip_offer_answer& exchange = call_.exchange;
-    const uint32_t number = call_.call_number;
-    call_.note("sip_call::channels_out(0x%X) media_state=%u channels_net=%s channels_app=%s ...",
-               number, static_cast<unsigned>(exchange.media_state()), role_name(descriptions_.peer),
-               role_name(descriptions_.app));
+    call_.note_function("channels_out", "media_state=%u channels_net=%s channels_app=%s ...",
+                        static_cast<unsigned>(exchange.media_state()),
+                        role_name(descriptions_.peer), role_name(descriptions_.app));
 
     if (exchange.is(app_must_offer))
         return hand_out(channels_command::request, descriptions_.peer.record);
     if (exchange.is_one_of({peer_offered, app_must_answer})) {
-        call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
+        call_.note_function("channels_out", "Provide channels offer ...");
         exchange.accept(offer_given);
         call_media offer = hand_out(channels_command::proposal, descriptions_.peer.record);
         offer.refusal = descriptions_.change.refusal;
@@ -79,16 +78,16 @@ call_media sip_app_media::channels_out() {
     if (exchange.accept(answer_given)) {
         const channels_command wanted = descriptions_.change.wanted_answer;
         if (wanted == channels_command::none) {
-            call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
+            call_.note_function("channels_out", "Don't provide channels answer.");
             return {};
         }
-        call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
+        call_.note_function("channels_out", "Provide channels answer ...");
         call_media answer = hand_out(wanted, answer_of_peer());
         answer.refusal = descriptions_.change.refusal;
         return answer;
     }
     if (exchange.is(app_answered) && call_.channel() && call_.channel()->coders.audio().coder) {
-        call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
+        call_.note_function("channels_out", "Provide active channel ...");
         return hand_out(channels_command::select, active_channels());
     }
     return {};

@@ -253,10 +253,10 @@ received_channels::next received_channels::apply(std::span<const rule> table) {
 }
 
 bool received_channels::handle() {
-    call_.note("sip_call::channels_in(0x%X) %u channel(s) cmd=%s sdp=%x source=%u state=%u ...",
-               call_.call_number, new_.record.coders.size(), channel_command_name(new_.command),
-               !new_.sdp.empty(), static_cast<unsigned>(new_.record.type),
-               static_cast<unsigned>(exchange_.media_state()));
+    call_.note_function("channels_in", "%u channel(s) cmd=%s sdp=%x source=%u state=%u ...",
+                        new_.record.coders.size(), channel_command_name(new_.command),
+                        !new_.sdp.empty(), static_cast<unsigned>(new_.record.type),
+                        static_cast<unsigned>(exchange_.media_state()));
     if (!new_.empty())
         last_.has_closed_media = last_.closes_to_hold = false;
     if (transaction_is_open() && apply(during_transaction) == handled)
@@ -323,7 +323,7 @@ void received_channels::give_peers_offer_again() {
 }
 
 void received_channels::postpone() {
-    call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
+    call_.note_function("channels_in", "Postpone new app channels ...");
     call_.postponed_channels.keep(given_);
 }
 
@@ -413,14 +413,14 @@ received_channels::next received_channels::compare_with_earlier() {
     if (new_.empty()) {
         if (new_.command != request)
             return handled;
-        call_.note("sip_call::channels_in(0x%X) Start reverse negotiation %s...", call_.call_number,
-                   call_.state() == sip_call_state::holding ? "while Holding " : "");
+        call_.note_function("channels_in", "Start reverse negotiation %s...",
+                            call_.state() == sip_call_state::holding ? "while Holding " : "");
     }
     have_changed_ =
         new_.empty() || !new_.sdp.empty() || count_as_new || new_.differ_from(app_.record);
     if (const next then = apply(changes); then != no_rule)
         return then;
-    call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
+    call_.note_function("channels_in", "Already have this descriptor ...");
     return apply(repetitions);
 }
 
@@ -560,7 +560,7 @@ void received_channels::offer_answer() {
 void received_channels::answer_with_offer() {
     if (new_.empty())
         return;
-    call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
+    call_.note_function("channels_in", "Offer/Offer collision ...");
     write_offer(app_);
     app_.keep_srtp_variant(peer_.record.key.suite && app_.record.key.suite);
     exchange_.accept(app_offers);

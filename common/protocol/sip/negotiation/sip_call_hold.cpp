@@ -35,8 +35,8 @@ void sip_call_hold::apply_to_channel() {
 void sip_call_hold::change_mode(direction next) {
     if (next == mode_)
         return;
-    call_.note("sip_call::change_media_mode(0x%X) %s -> %s ", call_.call_number,
-               sdp::direction_name(mode_), sdp::direction_name(next));
+    call_.note_function("change_media_mode", "%s -> %s ", sdp::direction_name(mode_),
+                        sdp::direction_name(next));
     mode_ = next;
     apply_to_channel();
 }

@@ -128,9 +128,9 @@ text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source 
 
 text sip_call_sdp::describe_current_direction() const {
     using source = sip_session_streams::source;
-    call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
-               descriptions_.app.answers() ? "ANSWER" : "OFFER",
-               descriptions_.app.record.coders.size());
+    call_.note_function("encode_session_description", "%s(%u)",
+                        descriptions_.app.answers() ? "ANSWER" : "OFFER",
+                        descriptions_.app.record.coders.size());
     if (descriptions_.app.empty())
         return {};
     if (descriptions_.app.sdp.empty() || !needs_sdp_of_app(call_))

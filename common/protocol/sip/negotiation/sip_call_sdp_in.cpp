@@ -81,8 +81,8 @@ bool received_sdp::decode(const char* description) {
     descriptions_.streams.note(text_, *session_, record_,
                                modifies() ? directions::followed : directions::ignored);
     const uint64_t id = session_->id, version = session_->version;
-    call_.note("sip_call::decode_session_description(0x%X) id=%llu,%llu version=%llu,%llu",
-               call_.call_number, id, peer_.id, version, peer_.version);
+    call_.note_function("decode_session_description", "id=%llu,%llu version=%llu,%llu", id,
+                        peer_.id, version, peer_.version);
 
     if (modifies())
         direction_ = session_->audio_direction();
@@ -108,8 +108,8 @@ bool received_sdp::is_request_for_renegotiation() const {
         return true;
     const coder_entry* added = channels_find_new_stream(record_, peer_.record);
     if (added)
-        call_.note("sip_call::is_request_for_renegotiation(0x%X) New media types added (%s) ...",
-                   call_.call_number, coder_text(added->coder));
+        call_.note_function("is_request_for_renegotiation", "New media types added (%s) ...",
+                            coder_text(added->coder));
     return added;
 }
 
@@ -304,8 +304,7 @@ void received_sdp::handle_response() {
     } else if (replaces_early_offer()) {
         exchange_.is(peer_offered) ? store_offer() : void(replace_offer());
     } else if (!exchange_.is_idle()) {
-        call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
-                   call_.call_number);
+        call_.note_function("decode_session_description", "Ignore this one.");
     } else if (news_ != news::none || differs_from_assumed()) {
         handle_late_answer();
     }
@@ -388,8 +387,7 @@ received_sdp::result received_sdp::handle(const char* description) {
 
 sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in,
                                         sip_reinvite_reason reason) {
-    call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
-               sip_reinvite_reason_name(reason));
+    call_.note_function("decode_session_description", "%s ...", sip_reinvite_reason_name(reason));
     if (call_.exchange.is_idle())
         call_.media.save_session();
     sip_session_streams before = descriptions_.streams;

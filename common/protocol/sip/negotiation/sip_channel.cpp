@@ -13,7 +13,7 @@ namespace tarv_os {
 sip_channel::sip_channel(sip_call_user& owner, const char* name, bool traced)
     : serial(name, mem_stamp_of_block(this), traced, owner.owner()), note(owner.note), owner(owner),
       provider(owner.sig_app.provider) {
-    note("sip_channel::sip_channel(%s.%u) ...", this->name(), level());
+    note_function("sip_channel");
 }
 
 // The call layer may close the channel while its media run.
@@ -22,7 +22,7 @@ sip_channel::~sip_channel() {
     pause.cancel();
     media.media_bind_cancel();
     media.media_close();
-    note("sip_channel::~sip_channel(%s.%u) Done.", name(), level());
+    note_function("~sip_channel", "Done.");
 }
 
 sip_call* sip_channel::call() const {
@@ -36,8 +36,7 @@ void sip_channel::serial_event(serial* sender, event& e) {
                  &sip_channel::on_digit, &sip_channel::on_config_failed, &sip_channel::on_message>(
             *this, e);
     if (!handled)
-        note("sip_channel::serial_event(%s.%u) Unhandled event 0x%X ...", name(), level(),
-             e.number());
+        note_function("serial_event", "Unhandled event 0x%X ...", e.number());
 }
 
 void sip_channel::on_config_failed(channel_event_media_config_failed&) {
@@ -53,7 +52,7 @@ void sip_channel::change_state(state_id next) {
     static constexpr enum_words<state_id> names{"Active", "Paused", "Unpausing", "Closed"};
     if (next == state_)
         return;
-    note("sip_channel::change_state(%s.%u) %s->%s", name(), level(), names[state_], names[next]);
+    note_function("change_state", "%s->%s", names[state_], names[next]);
     state_ = next;
 }
 
@@ -70,8 +69,7 @@ void sip_channel::request_close() {
 }
 
 void sip_channel::try_deactivate() {
-    note("sip_channel::try_deactivate(%s.%u) close_requested=%u ...", name(), level(),
-         close_requested_);
+    note_function("try_deactivate", "close_requested=%u ...", close_requested_);
     media.close();
     if (media.closing())
         return;
@@ -81,9 +79,9 @@ void sip_channel::try_deactivate() {
 }
 
 void sip_channel::media_closed() {
-    note("sip_channel::media_closed(%s.%u) close_requested=%u postponed_unpause_ack=%u "
-         "postponed_unpause_start=%u ...",
-         name(), level(), close_requested_, pause.ack_due(), pause.start_due());
+    note_function("media_closed",
+                  "close_requested=%u postponed_unpause_ack=%u postponed_unpause_start=%u ...",
+                  close_requested_, pause.ack_due(), pause.start_due());
     if (close_requested_)
         try_deactivate();
     else
@@ -104,23 +102,21 @@ void sip_channel::init(channel_event_init& e) {
         return;
     if (wanted.coder == coder::t38tcp)
         wanted.coder = coder::t38udp;
-    note("sip_channel::init(%s.%u) active_channel.coder=%u local_fax=%u remote_fax=1 ...", name(),
-         level(), coders.audio().coder, preferences.accepts_fax());
+    note_function("init", "active_channel.coder=%u local_fax=%u remote_fax=1 ...",
+                  coders.audio().coder, preferences.accepts_fax());
 
     if (sip_call* running = call(); running && running->state() > sip_call_state::initiated) {
         if (wanted.coder == coder::t38udp && preferences.accepts_fax() &&
             running->app_media.has_our_ports() && coders.audio().coder != coder::t38udp)
             return media.offer_fax();
-        return note("sip_channel::init(%s.%u) Ignored: %u", name(), level(), wanted.coder);
+        return note_function("init", "Ignored: %u", wanted.coder);
     }
 
     preferences.set(wanted);
     if (!note)
         return;
-    note("sip_channel::init(%s.%u) general-prefs: %s", name(), level(),
-         preferences_text(preferences.general()));
-    note("sip_channel::init(%s.%u)   local-prefs: %s", name(), level(),
-         preferences_text(preferences.local()));
+    note_function("init", "general-prefs: %s", preferences_text(preferences.general()));
+    note_function("init", "  local-prefs: %s", preferences_text(preferences.local()));
 }
 
 const coder_config& sip_channel::get_preferences(const ip_addr& remote) const {
@@ -142,7 +138,7 @@ coder_entry sip_current_coder(const sip_call& call) {
 // ---- Digits
 
 void sip_channel::ph_dtmf(ph_event_dtmf& e) {
-    note("sip_channel::ph_dtmf(%s.%u) digit=%c ...", name(), level(), e.digit);
+    note_function("ph_dtmf", "digit=%c ...", e.digit);
     sip_call* own = call();
     if (!own || !own->client())
         return;

@@ -42,6 +42,16 @@ public:
     // Sends channels to the call as if they came from the call layer.
     void send_channels(packet channels, channels_command command);
 
+    // Traces what a function does for this channel: "sip_channel::init(CHANNEL.0) ...".
+    template <class... Values>
+    void note_function(const char* function, format_for<Values...> what,
+                       const Values&... values) const {
+        if (note)
+            note("sip_channel::%s(%s.%u) %s", function, name(), level(),
+                 lib_string(what, values...));
+    }
+    void note_function(const char* function) const { note_function(function, "..."); }
+
     trace_switch note; // enabled by the provider's "/dbg-trace"
     sip_call_user& owner;
     sip_provider& provider;

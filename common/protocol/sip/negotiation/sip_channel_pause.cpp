@@ -15,7 +15,7 @@ bool sip_channel_pause::handle(event& e) {
 }
 
 void sip_channel_pause::on_pause(channel_event_pause& e) {
-    channel_.note("sip_channel::pause(%s.%u) [%u] ...", channel_.name(), channel_.level(), e.value);
+    channel_.note_function("pause", "[%u] ...", e.value);
     if (channel_.close_requested())
         return;
     channel_.media.close();
@@ -72,8 +72,8 @@ static void end_exchange(sip_call& call) {
     sip_tac_invite* invite = call.invites.sent();
     if (!invite || invite->reason == sip_reinvite_reason::call_setup)
         return;
-    call.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call.call_number,
-              sip_reinvite_reason_name(invite->reason));
+    call.note_function("channel_unpause", "Obsoleting tac_invite(%s) ...",
+                       sip_reinvite_reason_name(invite->reason));
     invite->reason = sip_reinvite_reason::obsolete;
     exchange.accept(peer_answers); // SDP in responses to the obsolete INVITE will be ignored
     call.answer_deadline.answer_now();
@@ -135,9 +135,8 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
         if (!ended.gave_offer)
             return channels_command::proposal;
         const bool selects = ended.has_higher_ref() || ends_here;
-        channel_.note("sip_channel::unpause_done(%s.%u) Offer/Offer collision - %s ...",
-                      channel_.name(), channel_.level(),
-                      selects ? "do coder selection" : "wait for answer from sig_app");
+        channel_.note_function("unpause_done", "Offer/Offer collision - %s ...",
+                               selects ? "do coder selection" : "wait for answer from sig_app");
         return selects ? channels_command::proposal : channels_command::none;
     }
     if (ended.gave_offer || (ended.has_higher_ref() && !ends_here))
@@ -164,11 +163,10 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
     if (!own || (!e.ref && theirs.coders.empty()))
         return;
 
-    channel_.note(
-        "sip_channel::unpause_done(%s.%u) media_state=%u channels=%u source=%u higher_ref=%s",
-        channel_.name(), channel_.level(), static_cast<unsigned>(own->exchange.media_state()),
-        theirs.coders.size(), static_cast<unsigned>(theirs.type),
-        ended.has_higher_ref() ? "true" : "false");
+    channel_.note_function("unpause_done", "media_state=%u channels=%u source=%u higher_ref=%s",
+                           static_cast<unsigned>(own->exchange.media_state()), theirs.coders.size(),
+                           static_cast<unsigned>(theirs.type),
+                           ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
         own->hold.on_facility(fty_event_retrieve_notify{});
     own->postponed_channels.drop(); // the postponed channels belong to media that have ended

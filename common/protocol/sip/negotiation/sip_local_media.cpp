@@ -54,11 +54,10 @@ bool sip_local_media::initialize(channels& record, channels_command command,
     sip_call& own = *channel_.call();
     const ip_addr addr = own.route.local_media_addr();
     const bool mapped = uses_mapped_addr(own);
-    channel_.note(
-        "sip_channel::local_media_initialize(%s.%u) chnl_state=%u closing=%u initializing=%u "
-        "local_rtp_port=%u ...",
-        channel_.name(), channel_.level(), static_cast<unsigned>(channel_.state()), engine_.closing,
-        engine_.initializing, engine_.own.rtp_port);
+    channel_.note_function("local_media_initialize",
+                           "chnl_state=%u closing=%u initializing=%u local_rtp_port=%u ...",
+                           static_cast<unsigned>(channel_.state()), engine_.closing,
+                           engine_.initializing, engine_.own.rtp_port);
     if (channel_.state() == sip_channel::state_id::paused)
         return true;
     if (engine_.closing) {
@@ -87,8 +86,8 @@ bool sip_local_media::initialize(channels& record, channels_command command,
 void sip_local_media::allocate_ports(sip_call& call, const channels& record, const ip_addr& addr,
                                      const coder_config& preferences) {
     offered_ = {.type = record.type, .key = record.key, .coders = record.coders};
-    channel_.note("sip_channel::local_media_initialize(%s.%u) Allocating %s media ports on %a ...",
-                  channel_.name(), channel_.level(), engine_.mapped ? "mapped" : "local", addr);
+    channel_.note_function("local_media_initialize", "Allocating %s media ports on %a ...",
+                           engine_.mapped ? "mapped" : "local", addr);
     engine_.initializing = true;
     engine_.own = {};
 
@@ -177,9 +176,8 @@ void sip_local_media::initialized(const media_transport& reported) {
         return;
     take_transport(*own, reported);
     const media_transport& here = engine_.own;
-    channel_.note("sip_channel::initialized(%s.%u) [%u] %#a:%u|%u|%u|0", channel_.name(),
-                  channel_.level(), here.failure, here.addr, here.rtp_port, here.rtcp_port,
-                  here.t38_port);
+    channel_.note_function("initialized", "[%u] %#a:%u|%u|%u|0", here.failure, here.addr,
+                           here.rtp_port, here.rtcp_port, here.t38_port);
     if (here.failure || !here.rtp_port) {
         engine_.error = here.failure ? here.failure : no_rtp_port;
         debug::printf("SIP-Channel(%s.%u) media initialize failed with %u", channel_.name(),
@@ -222,13 +220,13 @@ void sip_local_media::use_addr(const ip_addr& addr) {
 }
 
 void sip_local_media::offer() {
-    channel_.note("sip_channel::get_local_offer(%s.%u) ...", channel_.name(), channel_.level());
+    channel_.note_function("get_local_offer");
     channel_.send_channels(offered_.encode_as(channel_.call()->app_media.type()),
                            channels_command::proposal);
 }
 
 void sip_local_media::answer() {
-    channel_.note("sip_channel::get_local_answer(%s.%u) ...", channel_.name(), channel_.level());
+    channel_.note_function("get_local_answer");
     channels answer = offered_;
     if (!engine_.own.rtp_port) // closed during a hold, so ICE and DTLS with the peer would fail
         answer.audio = answer.t38 = {};
@@ -242,8 +240,7 @@ void sip_local_media::answer() {
 void sip_local_media::offer_fax() {
     constexpr uint16_t packet_time = 30;
     const sip_call& call = *channel_.call();
-    channel_.note("sip_channel::init(%s.%u) Switch to T38UDP ...", channel_.name(),
-                  channel_.level());
+    channel_.note_function("init", "Switch to T38UDP ...");
     const channels& app = call.media.app().record;
     const coder_entry audio = sip_current_coder(call);
     const auto entry = [&](uint16_t coder, uint16_t stream, uint32_t rate, uint16_t port,
@@ -277,8 +274,7 @@ const srtp_key& sip_local_media::make_key(uint16_t suite) {
         suite = theirs.suite;
     if (own.outgoing || own.state() > sip_call_state::alerting || key_.suite != suite)
         key_ = srtp_key_generate(theirs.tag ? theirs.tag : 1, suite);
-    channel_.note("sip_channel::generate_local_srtp_key(%s.%u) ********", channel_.name(),
-                  channel_.level());
+    channel_.note_function("generate_local_srtp_key", "********");
     return key_;
 }
 
@@ -338,17 +334,14 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
     const bool srtp = entry_is_srtp(audio_);
     const candidate_section& ice = audio_.coder == coder::t38udp ? peer.t38 : peer.audio;
     if (srtp && app.key.suite != peer.key.suite) {
-        channel_.note("sip_channel::local_media_activate(%s.%u) local_key=********",
-                      channel_.name(), channel_.level());
-        channel_.note("sip_channel::local_media_activate(%s.%u) remote_key=********",
-                      channel_.name(), channel_.level());
+        channel_.note_function("local_media_activate", "local_key=********");
+        channel_.note_function("local_media_activate", "remote_key=********");
     }
-    channel_.note("sip_channel::local_media_activate(%s.%u) %s ice.count=%u ice.fingerprint_len=%u",
-                  channel_.name(), channel_.level(), coder_text(audio_.coder),
-                  ice.candidates.size(), ice.fingerprint.length);
+    channel_.note_function("local_media_activate", "%s ice.count=%u ice.fingerprint_len=%u",
+                           coder_text(audio_.coder), ice.candidates.size(), ice.fingerprint.length);
     for (size_t i = 0; i < ice.candidates.size(); ++i)
-        channel_.note("sip_channel::local_media_activate(%s.%u) ice[%u].type=%u", channel_.name(),
-                      channel_.level(), i, static_cast<unsigned>(ice.candidates[i].type));
+        channel_.note_function("local_media_activate", "ice[%u].type=%u", i,
+                               static_cast<unsigned>(ice.candidates[i].type));
     return {.media_type = channel_coder_to_media_coder(audio_.coder),
             .addr = audio_.addr,
             .rtp_port = audio_.port,
@@ -392,11 +385,10 @@ void sip_local_media::activate() {
 void sip_local_media::deactivate() {
     if (!audio_.coder)
         return;
-    channel_.note(
-        "sip_channel::local_media_deactivate(%s.%u) active_coder=%u media_state=%u media_mode=%u",
-        channel_.name(), channel_.level(), audio_.coder,
-        static_cast<unsigned>(channel_.call()->exchange.media_state()),
-        static_cast<unsigned>(channel_.call()->hold.mode()));
+    channel_.note_function("local_media_deactivate", "active_coder=%u media_state=%u media_mode=%u",
+                           audio_.coder,
+                           static_cast<unsigned>(channel_.call()->exchange.media_state()),
+                           static_cast<unsigned>(channel_.call()->hold.mode()));
     channel_.coders.rest();
     engine_.config.reset();
     bearer().media_config({.dtmf_xmit_type = usual_dtmf_payload_type});

@@ -11,9 +11,8 @@
 namespace tarv_os {
 
 void sip_media_agreement::settle() {
-    const uint32_t number = call_.call_number;
-    call_.note("sip_call::channels_updated(0x%X) channels_app(%s) ...", number,
-               call_.app_media.has_our_ports() ? "LOCAL" : "REMOTE");
+    call_.note_function("channels_updated", "channels_app(%s) ...",
+                        call_.app_media.has_our_ports() ? "LOCAL" : "REMOTE");
     sip_channel* channel = call_.channel();
     if (!channel || call_.exchange.media_state() != sip_media_state::answer_received)
         return;
@@ -27,16 +26,15 @@ void sip_media_agreement::settle() {
     const sip_active_coders running{channel->coders.audio(), channel->coders.video()};
     const bool selected = select_coders(*channel);
     if (leaves_caller_without_srtp()) {
-        call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",
-                   number);
+        call_.note_function("channels_updated", "No key for a caller who insists on SRTP!");
         return call_.call_user()->coder_selection_failed();
     }
     if (selected) {
         run_coders(offer, answer);
     } else if (call_.app_media.had_sdp()) { // the endpoints may share a codec that is unknown here
-        call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
+        call_.note_function("channels_updated", "Unknown coder selected.");
     } else if (!revert_fax_switch(offer, running)) {
-        call_.note("sip_call::channels_updated(0x%X) Coder selection failed!", number);
+        call_.note_function("channels_updated", "Coder selection failed!");
         if (call_.note || call_.trace) {
             offer.dump();
             answer.dump();
@@ -70,9 +68,9 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     const bool elsewhere =
         !local_answer && &channel.get_preferences(sdp::first_addr(peer)) == &general;
     const bool follow_answer = !peer_offered || elsewhere;
-    channel.note("sip_channel::coder_selection(%s.%u) Follow %s %s's coder preference ...",
-                 channel.name(), channel.level(), peer_offered == follow_answer ? "app" : "network",
-                 follow_answer ? "answer" : "offer");
+    channel.note_function("coder_selection", "Follow %s %s's coder preference ...",
+                          peer_offered == follow_answer ? "app" : "network",
+                          follow_answer ? "answer" : "offer");
     if (channel.note) {
         offer.dump();
         answer.dump();
@@ -97,13 +95,12 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
                                      const channels_descriptor& answer) {
     sip_channel& channel = *call_.channel();
     const coder_entry &audio = channel.coders.audio(), &video = channel.coders.video();
-    const uint32_t number = call_.call_number;
-    call_.note("sip_call::channels_updated(0x%X) Selected audio coder: %s/%u/%u [0x%x/0x%x]",
-               number, coder_text(audio.coder), audio.rate, audio.recv, offer.record.key.suite,
-               answer.record.key.suite);
+    call_.note_function("channels_updated", "Selected audio coder: %s/%u/%u [0x%x/0x%x]",
+                        coder_text(audio.coder), audio.rate, audio.recv, offer.record.key.suite,
+                        answer.record.key.suite);
     if (video.coder)
-        call_.note("sip_call::channels_updated(0x%X) Selected video coder: %s/%u", number,
-                   coder_text(video.coder), video.rate);
+        call_.note_function("channels_updated", "Selected video coder: %s/%u",
+                            coder_text(video.coder), video.rate);
 
     channels_descriptor &peer = descriptions_.peer, &app = descriptions_.app;
     descriptions_.change.refuses_fax =
@@ -117,8 +114,7 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
         return;
     // The text of an offer can't be sent as an answer, but only text describes an unknown codec.
     if (call_.app_media.had_sdp() && audio.coder != coder::unknown_audio) {
-        call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
-                   number);
+        call_.note_function("channels_updated", "Stop SDP transit on Offer/Offer collision.");
         app.sdp = peer.sdp = {};
     }
     if (peer.offers())
@@ -146,8 +142,7 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer,
     const uint16_t before = running.audio.coder ? running.audio.coder : coders.saved_audio().coder;
     if (!before || coder_among(t38_coders, before) || !channels_switches_to_fax(offer.record))
         return false;
-    call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
-               call_.call_number);
+    call_.note_function("channels_updated", "Coder selection failed - restore channel config");
     coders.run(running);
     call_.media.restore_session();
     // The roles of both sides in the exchange stay the same.

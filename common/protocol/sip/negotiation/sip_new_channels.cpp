@@ -67,15 +67,14 @@ void sip_new_channels::apply_preferences() {
     if (!preferred.coder)
         return;
     const bool local = &preferred == &channel_.preferences.local();
-    channel_.note("sip_channel::apply_preferences(%s.%u) Using %s pref %s ...", channel_.name(),
-                  channel_.level(), local ? "local" : "general", coder_text(preferred.coder));
+    channel_.note_function("apply_preferences", "Using %s pref %s ...", local ? "local" : "general",
+                           coder_text(preferred.coder));
     if (!sip_apply_preferences(record, preferred,
                                {.network = of_peer_,
                                 .active_coder = channel_.coders.audio().coder,
                                 .local_fax = channel_.preferences.accepts_fax(),
                                 .red = call_.provider.settings.red}))
-        channel_.note("sip_channel::apply_preferences(%s.%u) Could not apply coder preferences!",
-                      channel_.name(), channel_.level());
+        channel_.note_function("apply_preferences", "Could not apply coder preferences!");
 }
 
 void sip_new_channels::choose_local_key() {
@@ -116,8 +115,7 @@ static const char* source_name(channels_type type) {
 
 bool sip_new_channels::differ_from(const channels& earlier) const {
     const auto because = [&](const std::string& change) {
-        call_.note("sip_call::is_request_for_renegotiation(0x%X) %s ...", call_.call_number,
-                   change);
+        call_.note_function("is_request_for_renegotiation", "%s ...", change);
         return true;
     };
     const coder_entry &now = record.coders.front(), &before = earlier.coders.front();

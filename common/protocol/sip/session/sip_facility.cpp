@@ -241,9 +241,7 @@ void call_services::hold_or_retrieve(const event& facility) {
     if (facility.is<fty_event_remote_retrieve>() && call_.app_media.type() == channels_type::remote)
         return retrieve_with_new_offer(facility);
     if (call_.media.app().empty()) {
-        client_.note(
-            "sip_client::facility(%s.%u) No app channels for HOLD/RETRIEVE/NOTIFY signaling",
-            client_.name(), client_.level());
+        client_.note_function("facility", "No app channels for HOLD/RETRIEVE/NOTIFY signaling");
         return call_.hold.on_facility(facility);
     }
     const bool changes_nothing = facility.is<fty_event_retrieve_notify>() &&

@@ -131,8 +131,7 @@ void received_invite::refuse_for_now(sip_call& call) {
 
 // Overlap dialling (RFC 3578): each INVITE has the whole number dialled so far.
 void received_invite::overlap(sip_call& call) {
-    client_.note("sip_client::invite_for_existing_call(%s.%u) Overlapping INVITE transaction ...",
-                 client_.name(), client_.level());
+    client_.note_function("invite_for_existing_call", "Overlapping INVITE transaction ...");
     call.invites.opening()->xmit_reject(484);
     call.invites.set_opening(tas_);
 

@@ -100,8 +100,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
     } else {
         call.dialog.set_target(sip_get_uri_with_params(contact.address));
         const bool ready = redirect_to(call, target);
-        client.note("sip_client::recv_reject(%s.%u) redirected to %s ...", client.name(),
-                    client.level(), call.dialog.target());
+        client.note_function("recv_reject", "redirected to %s ...", call.dialog.target());
         if (ready)
             call.invites.send_new();
     }
@@ -113,9 +112,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
 static bool drop_refused_srtp(sip_call& call, unsigned code) {
     if ((code != 488 && code != 415) || !channels_has_srtp(call.media.app().record))
         return false;
-    const sip_client& client = *call.client();
-    client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering media encryption ...",
-                client.name(), client.level());
+    call.client()->note_function("recv_reject", "Re-try w/o offering media encryption ...");
     call.media.drop_srtp();
     return true;
 }
@@ -192,9 +189,7 @@ static void keep_session(sip_call& call, media_refusal why) {
 
 // Offers the audio without the switch to T.38.
 static void offer_audio_alone(sip_call& call) {
-    const sip_client& client = *call.client();
-    client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering t38 ...", client.name(),
-                client.level());
+    call.client()->note_function("recv_reject", "Re-try w/o offering t38 ...");
     channels audio = call.media.app().record;
     audio.remove_coder(0);
     call.media.forget_app(); // otherwise the new offer could look like the old one
@@ -317,7 +312,7 @@ static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessa
 }
 
 void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
-    note("sip_client::recv_reject(%s.%u) result=%u ...", name(), level(), response.response_code());
+    note_function("recv_reject", "result=%u ...", response.response_code());
     sip_call* call = calls.find(response);
     tac.xmit_ack_request({.route_set = call ? call->dialog.routes() : sip_route_set()});
     if (!call)
@@ -389,8 +384,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
 }
 
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
-    note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
-         transaction.error_code());
+    note_function("recv_timeout", "transport_error=%u ...", transaction.error_code());
     if (transaction.method() == sip_method::notify)
         subscriptions.unanswered(request);
     sip_call* call = calls.find(request);
