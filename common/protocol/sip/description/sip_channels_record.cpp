@@ -197,4 +197,18 @@ void channels_prefer_coder(channels& record, const coder_entry& preferred) {
     });
 }
 
+void channels_silence(channels& record) {
+    record.audio = {};
+    for (coder_entry& each : record.coders)
+        each.port = discard_port;
+}
+
+coder_entry silent_entry(uint16_t coder, uint16_t packet_time) {
+    return {.coder = coder,
+            .xmit = packet_time,
+            .recv = packet_time,
+            .rate = narrowband_rate,
+            .port = discard_port};
+}
+
 } // namespace tarv_os

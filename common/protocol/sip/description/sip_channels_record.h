@@ -13,6 +13,10 @@ constexpr uint64_t audio_stream_coders =
 constexpr uint16_t usual_dtmf_payload_type = 101;
 constexpr uint32_t narrowband_rate = 8000;
 
+// Silence is described as a stream to this port, where nobody listens. Port 0 would refuse the
+// stream.
+constexpr uint16_t discard_port = 9;
+
 constexpr bool coder_among(uint64_t coders, uint16_t coder) {
     return coders & coder_bit(coder);
 }
@@ -64,6 +68,10 @@ void channels_remove_fingerprints(channels& record);
 // Removes all codecs that don't match, and returns the number of remaining entries.
 size_t channels_keep_compatible(channels& record, uint16_t coder);
 void channels_prefer_coder(channels& record, const coder_entry& preferred);
+// Turns the streams into silence. Also drops ICE and DTLS for the audio, because nobody would
+// respond.
+void channels_silence(channels& record);
+coder_entry silent_entry(uint16_t coder, uint16_t packet_time);
 
 // Blanks payload type 101 in the format lists of an SDP text.
 void strip_sdp_dtmf(std::string& sdp);

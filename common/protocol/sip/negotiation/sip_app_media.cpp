@@ -26,18 +26,15 @@ call_media sip_app_media::hand_out(channels_command command, const channels& who
 }
 
 // Only SIP can tell the other party that the peer still holds the call. In other protocols, ICE and
-// DTLS with the peer would fail and end the call. So that party gets a stream to the discard port
-// until the peer retrieves the call.
+// DTLS with the peer would fail and end the call. So that party gets silence until the peer
+// retrieves the call.
 channels sip_app_media::answer_of_peer() {
     channels answer = descriptions_.peer.record;
     if (!call_.hold.peer_holds_on() || type() != channels_type::remote ||
         !descriptions_.app.sdp.empty())
         return answer;
-    constexpr uint16_t discard_port = 9; // port 0 would refuse the stream
+    channels_silence(answer);
     answer.key = {};
-    answer.audio = {};
-    for (coder_entry& each : answer.coders)
-        each.port = discard_port;
     descriptions_.agreed = {}; // the peer's next offer then reaches the call layer
     return answer;
 }

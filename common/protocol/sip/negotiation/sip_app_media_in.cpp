@@ -344,12 +344,10 @@ bool received_channels::audio_flows_both_ways() const {
 void received_channels::offer_placeholder() {
     constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
     constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
-    new_.record.coders = {{.coder = sip_current_coder(call_).coder,
-                           .xmit = packet_time,
-                           .recv = packet_time,
-                           .rate = narrowband_rate,
-                           .addr = loopback,
-                           .port = usual_rtp_port}};
+    coder_entry placeholder = silent_entry(sip_current_coder(call_).coder, packet_time);
+    placeholder.addr = loopback;
+    placeholder.port = usual_rtp_port;
+    new_.record.coders = {placeholder};
     new_.record.key = peer_.record.key;
     new_.command = proposal;
 }
@@ -362,14 +360,10 @@ bool received_channels::peer_awaits_media() const {
             (open.sent() && sip_awaits_ack(*open.sent())));
 }
 
-// Without ICE and DTLS, the peer can't notice that nobody listens.
 void received_channels::describe_silence() {
-    call_.postponed_channels.drop();     // the other party has closed those media, too
-    constexpr uint16_t discard_port = 9; // port 0 would refuse the stream
+    call_.postponed_channels.drop(); // the other party has closed those media, too
     new_.record = descriptions_.before.app.record;
-    new_.record.audio = {};
-    for (coder_entry& each : new_.record.coders)
-        each.port = discard_port;
+    channels_silence(new_.record);
     const srtp_key& theirs = (peer_.empty() ? descriptions_.before.peer : peer_).record.key;
     if (theirs.suite && new_.record.key.suite != theirs.suite)
         new_.record.key = srtp_key_generate(theirs.tag, theirs.suite);
@@ -425,15 +419,10 @@ received_channels::next received_channels::compare_with_earlier() {
 }
 
 // The peer has transferred the party that it held. The peer's own media ended with the hold, so ICE
-// and DTLS would fail until the transfer target answers. So we offer a stream to the discard port
-// instead.
+// and DTLS would fail until the transfer target answers. So we offer silence instead.
 void received_channels::offer_silence_to_app() {
-    constexpr uint16_t packet_time = 20, discard_port = 9; // port 0 would refuse the stream
-    const channels silence{.coders = {{.coder = sip_current_coder(call_).coder,
-                                       .xmit = packet_time,
-                                       .recv = packet_time,
-                                       .rate = narrowband_rate,
-                                       .port = discard_port}}};
+    constexpr uint16_t packet_time = 20;
+    const channels silence{.coders = {silent_entry(sip_current_coder(call_).coder, packet_time)}};
     const bool relay = last_.type == channels_type::relay;
     exchange_.accept(peer_offers);
     exchange_.accept(offer_given);

@@ -168,7 +168,6 @@ text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {
 }
 
 text sip_call_sdp::describe_inactive() const {
-    constexpr uint16_t discard_port = 9; // port 0 would refuse the stream
     channels silence;
     for (const uint16_t coder : {coder::g711a, coder::g711u})
         silence.add_coder({.coder = coder,

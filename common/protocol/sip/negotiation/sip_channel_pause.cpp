@@ -38,14 +38,9 @@ void sip_channel_pause::on_pause(channel_event_pause& e) {
 
 void sip_channel_pause::offer_music(sip_call& call) {
     constexpr uint16_t packet_time = 30;
-    constexpr uint16_t discard_port = 9; // nothing is received, but port 0 would refuse the stream
     call.app_media.offer_music();
     holds_peer_ = true;
-    const channels music{.coders = {{.coder = music_coder_,
-                                     .xmit = packet_time,
-                                     .recv = packet_time,
-                                     .rate = narrowband_rate,
-                                     .port = discard_port}}};
+    const channels music{.coders = {silent_entry(music_coder_, packet_time)}};
     channel_.send(channel_.owner, private_event_media{.channels = music.encode(),
                                                       .command = channels_command::proposal});
 }
