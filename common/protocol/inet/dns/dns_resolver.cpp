@@ -82,8 +82,10 @@ void dns_resolver::ask(dns_question question) {
     auto request = std::make_unique<dns_req>(*this, module_, *id, question, address);
     std::optional<packet> query =
         dns_encode_query(*id, question.name, question.type, question.recursion);
-    if (!query)
+    if (!query) {
+        request.reset();
         return answer(question, dns_result::local_error);
+    }
     request->asks_secondary = current_ == server::secondary;
     requests_.emplace(*id, std::move(request));
     module_.trace("dns(T): tx %u bytes to %#a:%u", query->length(), address, dns_server_port);

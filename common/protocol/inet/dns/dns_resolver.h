@@ -28,6 +28,7 @@ public:
 
     dns_req(dns_resolver& resolver, const serial& parent, uint16_t id, dns_question question,
             const ip_addr& server);
+    ~dns_req() override { timer_.stop(); } // scripts see that the timer stops
 
     const uint16_t id;
     const dns_question question;

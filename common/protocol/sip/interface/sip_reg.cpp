@@ -35,6 +35,7 @@ sip_reg::sip_reg(sip_signaling& sig_app, const char* name)
 sip_reg::~sip_reg() {
     note("sip_reg::~sip_reg(%s.%u) ...", name(), level());
     subscription_.forget();
+    timer_.stop(); // scripts see it
 }
 
 void sip_reg::describe(const void* object, packet& into) {

@@ -37,6 +37,7 @@ struct arp_entry : list_element {
 
     arp_entry(serial& timeouts, ip4_addr address)
         : address(address), timer(timeouts, address.value) {}
+    ~arp_entry() { timer.stop(); } // scripts see that the timer stops
 
     void hold(waiting newest);
 
