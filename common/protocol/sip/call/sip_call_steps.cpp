@@ -77,6 +77,9 @@ void sip_refuse_change(sip_call& call, unsigned code) {
         call.media.undo_change_of_peer();
     else if (!call.exchange.is_idle())
         call.media.end_failed_exchange();
+    // SIG_CONN has waited for the answer to the UPDATE. The INVITE now gets the earlier answer.
+    if (update && call.was_connected() && sip_is_unanswered(call.invites.opening()))
+        call.exchange.accept(sip_exchange_event::app_answers);
 }
 
 void sip_assume_answer(sip_call& call) {

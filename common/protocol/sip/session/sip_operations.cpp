@@ -91,8 +91,12 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     call.exchange.description_sent();
     if (call.parties.take_diversion())
         call.invites.send_provisional(181);
-    if (call.invites.opening())
-        answer_opening(call, call.sdp.describe());
+    if (!call.invites.opening())
+        return;
+    const text sdp = call.sdp.describe();
+    if (call.invites.update() && !sdp.empty()) // its offer has replaced that of the INVITE
+        call.invites.accept_update(*call.invites.take_update(), sdp);
+    answer_opening(call, sdp);
 }
 
 // ---- Digits
@@ -214,6 +218,8 @@ static void describe_media(sip_call& call) {
     call.hold.set_hold_notice(sdp);
     if (open.update()) {
         open.accept_update(*open.take_update(), sdp);
+        if (call.was_connected() && sip_is_unanswered(open.opening()))
+            answer_opening(call, sdp); // SIG_CONN has waited for this answer
     } else if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;

@@ -17,6 +17,17 @@ struct incoming_rig : sip_gateway_rig {
         request("INVITE", {headers, sdp_of_peer()});
         return listener.last<sig_event_setup>();
     }
+    // The peer has an answer to its first offer before the call is answered.
+    app_call& ring_with_early_media() {
+        request("INVITE", {"Require: 100rel\r\n", sdp_of_peer()});
+        app_call& app = accept();
+        app.send(sig_event_call_proc{.in_band_info = true});
+        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        peer.join(last("183"));
+        request("PRACK", {"RAck: 7788 1 INVITE\r\n"});
+        std::ignore = sent();
+        return app;
+    }
     // Sends an INVITE with Replaces in a second dialog.
     void invite_replacing(const std::string& replaces) {
         second.call_id = "c2";
@@ -563,14 +574,7 @@ TEST(sip_incoming, an_update_is_answered_if_it_directly_follows_a_refusal) {
 
 TEST(sip_incoming, an_update_before_the_call_is_answered_gets_its_own_response) {
     incoming_rig rig;
-    rig.request("INVITE", {"Require: 100rel\r\n", sdp_of_peer()});
-    app_call& app = rig.accept();
-    app.send(sig_event_call_proc{.in_band_info = true});
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
-    rig.peer.join(rig.last("183"));
-    rig.request("PRACK", {"RAck: 7788 1 INVITE\r\n"});
-    std::ignore = rig.sent();
-
+    app_call& app = rig.ring_with_early_media();
     rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_EQ(rig.sent(), "200");
@@ -579,6 +583,33 @@ TEST(sip_incoming, an_update_before_the_call_is_answered_gets_its_own_response) 
     EXPECT_EQ(rig.sent(), "504");
     app.send(sig_event_conn{});
     EXPECT_EQ(rig.sent(), "200");
+}
+
+TEST(sip_incoming, a_call_that_is_answered_during_an_update_has_both_responses) {
+    const call_media answer = app_media(channels_command::select, 4002);
+    call_media refusal = app_media(channels_command::select);
+    refusal.refusal = media_refusal::refused;
+    const struct {
+        call_media in_conn, later;
+        const char *responses, *port;
+    } cases[] = {{answer, {}, "200 200", "4002"},
+                 {{}, answer, "200 200", "4002"},
+                 {{}, refusal, "488 200", "4000"},
+                 {{}, {}, "504 200", "4000"}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        incoming_rig rig;
+        app_call& app = rig.ring_with_early_media();
+        rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+        app.send(sig_event_conn{.media = each.in_conn});
+        if (each.later.channels)
+            app.send(sig_event_channels{.media = each.later});
+        else
+            rig.pass(2 * ticks_per_second);
+        EXPECT_TRUE(rig.sent().starts_with(each.responses));
+        EXPECT_EQ(rig.last("200").header("CSeq"), "1 INVITE");
+        EXPECT_TRUE(str::contains(rig.last("200").body(), lib_string("m=audio %s ", each.port)));
+    }
 }
 
 TEST(sip_incoming, a_peer_that_changes_its_address_is_followed) {
