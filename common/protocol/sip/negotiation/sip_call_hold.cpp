@@ -177,4 +177,11 @@ void sip_call_hold::on_facility(const event& facility) {
     }
 }
 
+void sip_call_hold::notify_new_party() const {
+    if (call_.state() == sip_call_state::suspended)
+        call_.report_facility(fty_event_remote_hold{});
+    else if (peer_holds_ == hold::by_notice)
+        call_.report_facility(fty_event_hold_notify{});
+}
+
 } // namespace tarv_os

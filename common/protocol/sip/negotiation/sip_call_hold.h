@@ -73,6 +73,7 @@ public:
 
     void on_facility(const event& facility);
     void on_new_party() { app_holds_ = hold::no; }
+    void notify_new_party() const; // of the peer's hold
 
     // How the peer was last notified of the call layer's hold. After a transfer the new party
     // doesn't hold the call, but the peer hasn't been notified of that yet.

@@ -183,6 +183,7 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
         call_.postponed_facilities.add(std::move(complete));
         return;
     }
+    call_.hold.notify_new_party();
     if (call_.parties.local_identity().empty() || !call_.was_connected())
         return;
 

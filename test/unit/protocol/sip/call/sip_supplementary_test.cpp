@@ -148,6 +148,21 @@ TEST(sip_transfer, a_held_party_is_heard_again_after_a_failed_transfer) {
     EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
 }
 
+// Otherwise an H.323 phone would end the call, because it gets no media.
+TEST(sip_transfer, the_new_party_of_a_peer_that_holds_the_call_is_notified_of_that) {
+    for (const auto& [direction, notice] :
+         {std::pair("a=inactive\r\n", "SIG_FACILITY(FTY_REMOTE_HOLD)"),
+          {"a=sendonly\r\n", "SIG_FACILITY(FTY_HOLD_NOTIFY)"},
+          {"a=sendrecv\r\n", ""}}) {
+        talking_rig rig;
+        rig.request("INVITE", {.body = sdp_of_peer(2, direction)});
+        rig.request("ACK");
+        std::ignore = rig.app.received();
+        rig.app.send_facility(fty_event_ct_complete{});
+        EXPECT_EQ(rig.app.received(), notice);
+    }
+}
+
 TEST(sip_transfer, the_identity_of_a_call_never_equals_that_of_a_record) {
     talking_rig rig;
     for (int i = 0; i < 10000; ++i) {
