@@ -26,7 +26,8 @@ public:
     void step() override {
         if (gives_up_waiting())
             return;
-        if (network_fails_ && !any_phone_rings() && one_in(6))
+        if (network_fails_ && !any_phone_rings() && one_in(6) &&
+            the_kernel().ticks() - repaired_at_ > 60 * ticks_per_second)
             network_fails();
         else if (one_in(12))
             time_passes();
@@ -127,10 +128,12 @@ private:
             run_for(10 * ticks_per_second);
         }
         rig_.cable.fate = {};
+        repaired_at_ = the_kernel().ticks();
         run_for(10 * ticks_per_second);
     }
 
     const bool network_fails_ = one_in(3);
+    uint32_t repaired_at_ = 0; // when the network worked again
     // Sessions that aren't refreshed in time end, so stories in which the network fails have no
     // session timer.
     const std::string sip_options_ =
