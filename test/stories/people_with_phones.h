@@ -210,7 +210,8 @@ protected:
     }
     void joins(phone_user& who, a_talk& held, a_talk& active) {
         phone_user &first = *held.peer_of(who).who, &second = *active.peer_of(who).who;
-        if (held.peer_of(who).holds || &first == &second || (first.is_room && second.is_room))
+        // Through a relay, a conference doesn't learn that the new party holds it.
+        if (&first == &second || (second.is_room && (first.is_room || held.peer_of(who).holds)))
             return;
         tell(lib_string("%s joins %s and %s", who.name, first.name, second.name));
         a_talk one = talks_.take(held), other = talks_.take(active);
