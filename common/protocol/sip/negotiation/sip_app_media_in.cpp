@@ -82,6 +82,7 @@ private:
     bool peer_transfers_call() const { return new_.empty() && call_.transfer.is_peer_leaving(); }
     bool media_have_changed() const { return have_changed_; }
     bool peer_lacks_new_party() const;
+    bool offers_exclude_each_other() const;
 
     // ---- Actions
 
@@ -109,6 +110,7 @@ private:
     void make_awaited_offer();
     void restart_answer();
     void offer_answer();
+    void refuse_peers_offer();
     void answer_with_offer();
     void take_app_answer();
 
@@ -236,6 +238,11 @@ const received_channels::rule received_channels::offers_and_answers[] = {
     {{request}, {app_must_answer}, always, &self::restart_answer, go_on},
     // The peer has refused to make an offer, so only an offer can tell it about its new party.
     {{select}, {app_must_answer}, &self::peer_lacks_new_party, &self::offer_answer, go_on},
+    {{proposal},
+     {app_must_answer},
+     &self::offers_exclude_each_other,
+     &self::refuse_peers_offer,
+     go_on},
     {{proposal}, {app_must_answer}, always, &self::answer_with_offer, go_on},
     {any, {app_must_answer}, always, &self::take_app_answer, go_on},
 };
@@ -543,6 +550,30 @@ void received_channels::offer_answer() {
     end_exchange();
     new_.command = proposal;
     begin_exchange();
+}
+
+// True if one side offers only audio, and the other only T.38. Neither offer can then count as an
+// answer: it would close all streams.
+bool received_channels::offers_exclude_each_other() const {
+    if (!sip_is_unanswered(call_.invites.modifying()) && !call_.invites.update())
+        return false; // an ACK can't refuse the peer's offer
+    const auto offers = [](const channels& record, uint64_t coders) {
+        return std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
+            return coder_among(coders, entry.coder) && entry_has_port(entry);
+        });
+    };
+    const bool peer_has_fax = offers(peer_.record, t38_coders),
+               peer_has_audio = offers(peer_.record, audio_coders) && !peer_.has_added_audio,
+               app_has_fax = offers(new_.record, t38_coders),
+               app_has_audio = offers(new_.record, audio_coders);
+    return peer_has_fax != peer_has_audio && app_has_fax != app_has_audio &&
+           peer_has_fax != app_has_fax;
+}
+
+// The call layer's offer follows at once, and a peer that wants audio again may then retry.
+void received_channels::refuse_peers_offer() {
+    sip_refuse_change(call_, channels_switches_to_fax(peer_.record) ? 488 : 491);
+    postpone();
 }
 
 // Both sides have made an offer. The call layer's offer counts as its answer to the peer's offer.

@@ -491,6 +491,25 @@ TEST(sip_media, crossing_offers_of_opus_answer_each_other) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4002 RTP/AVP 96");
 }
 
+// An answer would close all streams.
+TEST(sip_media, crossing_offers_of_fax_and_audio_are_separate_changes) {
+    const char *const fax = "m=image 6002 udptl t38", *const audio = "m=audio 6002 RTP/AVP 8";
+    const struct {
+        const char *of_peer, *of_app, *sent, *line;
+    } cases[] = {{audio, "T38UDP", "491 INVITE", "m=image 4002 "},
+                 {fax, "G711A", "488 INVITE", "m=audio 4002 "}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.of_app);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", offering(each.of_peer, 2));
+        app.send(sig_event_channels{
+            .media = media_of(each.of_app, proposal, channels_type::remote, 4002)});
+        EXPECT_EQ(rig.sent(), each.sent);
+        EXPECT_TRUE(str::contains(rig.last("INVITE").body(), each.line));
+    }
+}
+
 TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
