@@ -171,9 +171,6 @@ void session_modification::by_update(sip_tas& tas) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
-    if (call_.invites.sent() && call_.invites.awaits_retry())
-        call_.invites.forget_sent(); // the retry would repeat media from before this offer
-
     const result outcome = read_offer();
     if (has_new_version() || names_call_type)
         update_call_type();
@@ -181,6 +178,8 @@ void session_modification::by_update(sip_tas& tas) {
         tas.xmit_response(488, {.contact = call_.dialog.contact()});
         return;
     }
+    if (call_.invites.sent() && call_.invites.awaits_retry())
+        call_.invites.forget_sent(); // the retry would repeat media from before this offer
     if (outcome == result::handled && has_new_offer())
         sip_get_answer_for_update(call_, has_retrieved());
 

@@ -668,6 +668,16 @@ TEST(sip_incoming, an_update_replaces_a_reinvite_that_waits_for_its_retry) {
     EXPECT_EQ(rig.sent(), "ACK");
 }
 
+TEST(sip_incoming, a_refused_update_leaves_our_reinvite_waiting_for_its_retry) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 491);
+    rig.request("UPDATE", {.body = "no description"});
+    rig.pass(ticks_per_second / 2);
+    EXPECT_EQ(rig.sent(), "INVITE ACK 488 INVITE");
+}
+
 TEST(sip_incoming, after_glare_of_offerless_invites_the_first_to_retry_gets_an_offer) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
