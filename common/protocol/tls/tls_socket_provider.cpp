@@ -85,8 +85,10 @@ bool tls_socket_provider::load_session(const socket& socket, byte_view id, tls_c
     const auto which = checks ? tls_session_cache::peers::trusted : tls_session_cache::peers::all;
     const auto* found = sessions_->find(ends_of(socket, into), id, which);
     // Scripts expect that a client asks for the date twice: before it knows the ID, and after.
-    if (found && id.empty())
-        found = sessions_->find(ends_of(socket, into), found->session.id, which);
+    if (found && id.empty()) {
+        const octets known_id = found->session.id; // a copy, because the session may expire now
+        found = sessions_->find(ends_of(socket, into), known_id, which);
+    }
     if (!found || (mutual && !found->peer.common_name))
         return false;
     into.set_saved_session(found->session);
