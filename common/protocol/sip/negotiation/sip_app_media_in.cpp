@@ -557,15 +557,14 @@ void received_channels::offer_answer() {
 bool received_channels::offers_exclude_each_other() const {
     if (!sip_is_unanswered(call_.invites.modifying()) && !call_.invites.update())
         return false; // an ACK can't refuse the peer's offer
-    const auto offers = [](const channels& record, uint64_t coders) {
-        return std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
-            return coder_among(coders, entry.coder) && entry_has_port(entry);
+    const auto has_open_fax = [](const channels& record) {
+        return std::ranges::any_of(record.coders, [](const coder_entry& entry) {
+            return coder_among(t38_coders, entry.coder) && entry_has_port(entry);
         });
     };
-    const bool peer_has_fax = offers(peer_.record, t38_coders),
-               peer_has_audio = offers(peer_.record, audio_coders) && !peer_.has_added_audio,
-               app_has_fax = offers(new_.record, t38_coders),
-               app_has_audio = offers(new_.record, audio_coders);
+    const bool peer_has_fax = has_open_fax(peer_.record), app_has_fax = has_open_fax(new_.record);
+    const bool peer_has_audio = channels_has_open_audio(peer_.record) && !peer_.has_added_audio;
+    const bool app_has_audio = channels_has_open_audio(new_.record);
     return peer_has_fax != peer_has_audio && app_has_fax != app_has_audio &&
            peer_has_fax != app_has_fax;
 }
