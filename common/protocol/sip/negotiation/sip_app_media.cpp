@@ -1,12 +1,52 @@
-// Passes offers and answers of the peer to the call layer.
 #include "common/protocol/sip/negotiation/sip_app_media.h"
 
-#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/negotiation/sip_app_command.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
 #include <algorithm>
 
 namespace tarv_os {
+
+// ---- Channels from the call layer
+
+const event_type* sip_app_media::handle(event& e) {
+    const sip_channel* channel = call_.channel();
+    private_event_media given;
+    if (!channel || !channel->pause.unpausing()) {
+        given = sip_read_media(e);
+        last_.had_sdp = static_cast<bool>(given.sdp);
+    }
+    if (const auto* begin = e.as<sig_event_setup>()) {
+        if (begin->media.channel == 0 || !channel)
+            return nullptr;
+        if (!given.channels || given.command == channels_command::request)
+            return await_first_offer(given.channels);
+    } else if (!given.channels && given.command != channels_command::request &&
+               given.command != channels_command::close) {
+        return nullptr;
+    }
+    if (!channel || channel->state() == sip_channel::state_id::closed || handle_refusal(given))
+        return nullptr;
+    if (call_.exchange.is_idle())
+        call_.media.save_session();
+    const bool has_ports = sip_app_command(call_, descriptions_, last_, given).handle();
+    return has_ports ? nullptr : &private_event_media::type;
+}
+
+// A SIG_SETUP has brought no offer: either the peer must make one, or SIG_CHANNELS follows.
+const event_type* sip_app_media::await_first_offer(const packet& request) {
+    const sip_channel& channel = *call_.channel();
+    if (request)
+        last_.type = channels::decode(request).type;
+    if (request || channel.state() == sip_channel::state_id::paused) {
+        call_.exchange.accept(sip_exchange_event::app_requests_offer);
+        return nullptr;
+    }
+    if (!call_.exchange.is_idle() && !channel.pause.unpausing())
+        return nullptr;
+    call_.exchange.accept(sip_exchange_event::app_will_offer);
+    return &sig_event_channels::type;
+}
 
 // ---- Channels for the call layer
 

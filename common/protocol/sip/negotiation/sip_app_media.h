@@ -40,8 +40,8 @@ public:
                descriptions_.change.wanted_answer != channels_command::none;
     }
 
-    // Handles the channels of an event from the call layer (sip_app_media_in.cpp). If the event has
-    // to wait for another event, returns the type of that event, otherwise null.
+    // Handles the channels of an event from the call layer. If the event has to wait for another
+    // event, returns the type of that event, otherwise null.
     const event_type* handle(event& e);
 
     // Adds the peer's channels to an event on its way to the call layer. Returns false if the event
@@ -53,6 +53,9 @@ public:
 
     void offer_music(); // forgets both descriptions; the peer will only receive
     void treat_next_as_new() { last_.next_is_new = true; }
+
+    // ---- Refused changes: sip_refused_change.cpp
+
     // True if the peer has refused the call layer's media, and must be offered them once more.
     // After renew_offer() a second refusal counts.
     bool keeps_refused_offer() const;
@@ -60,14 +63,16 @@ public:
 
 private:
     const event_type* await_first_offer(const packet& request);
-    bool handle_refusal(const private_event_media& given);
-    bool must_refuse_change() const;
-    void pass_refusal_on();
-    void restore_earlier_session();
     void fill(call_media& media);
     call_media hand_out(channels_command command, const channels& record) const;
     channels answer_of_peer();
     channels active_channels() const;
+
+    // Defined in sip_refused_change.cpp.
+    bool handle_refusal(const private_event_media& given);
+    bool must_refuse_change() const;
+    void pass_refusal_on();
+    void restore_earlier_session();
 
     sip_call& call_;
     sip_descriptions& descriptions_;

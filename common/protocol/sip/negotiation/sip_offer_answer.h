@@ -1,6 +1,6 @@
 // The exchange of offer and answer between the peer and the call layer (RFC 3264). All other code
 // reports events to it. Its rules are the table in sip_offer_answer.cpp. What an offer or answer of
-// the call layer means in each state is in the tables of sip_app_media_in.cpp.
+// the call layer means in each state is in the tables of sip_app_command_rules.cpp.
 #pragma once
 
 #include "common/protocol/sip/description/channels_descriptor.h"
@@ -12,19 +12,18 @@ namespace tarv_os {
 struct sip_descriptions;
 
 // The peer describes its media in SDP, the call layer ("app") in channels. An offer or answer of
-// one side is received here first, and then passed on to the other: in peer_offered, the call layer
-// doesn't have the peer's offer yet; in app_must_answer, it has. The states are in the order of an
-// exchange, in pairs: for an offer of the peer, and for one of the call layer.
+// one side is received here first, and then passed on to the other. The states are in the order of
+// an exchange, in pairs: for an offer of the peer, and for one of the call layer.
 enum class sip_exchange : uint8_t {
-    idle,
-    peer_must_offer,
-    app_must_offer,
-    peer_offered,
-    app_offered,
-    app_must_answer,
-    peer_must_answer,
-    app_answered,
-    peer_answered,
+    idle,             // no exchange is open
+    peer_must_offer,  // the peer is asked for an offer
+    app_must_offer,   // the call layer must make an offer
+    peer_offered,     // the peer's offer will be given to the call layer
+    app_offered,      // the call layer's offer will be sent to the peer
+    app_must_answer,  // the call layer has the peer's offer
+    peer_must_answer, // the peer has the call layer's offer
+    app_answered,     // the call layer's answer will be sent to the peer
+    peer_answered,    // the peer's answer will be given to the call layer
 };
 
 enum class sip_exchange_event : uint8_t {
