@@ -35,8 +35,8 @@ void sip_handle_refused_update(sip_call& call);
 // Ends a transfer as failed, because the peer has not reported its outcome.
 void sip_transfer_unanswered(sip_call& call);
 
-// Handles the refusal of a session refresh. Returns true if that ends the call.
-bool sip_refresh_refused(sip_call& call, unsigned code);
+// True if the call must end because the peer has refused to refresh the session.
+bool sip_refusal_ends_session(const sip_call& call, unsigned code);
 
 // Sends the request again with credentials. Returns false if it could not be sent.
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response);

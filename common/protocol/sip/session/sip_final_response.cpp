@@ -75,8 +75,9 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (code == 200 && call.protection.read(response))
         call.report_security_info();
 
-    if (call.requests.take(sip_purpose::refresh, tac) && code != 200)
-        sip_refresh_refused(call, code);
+    if (call.requests.take(sip_purpose::refresh, tac) && code != 200 &&
+        sip_refusal_ends_session(call, code))
+        call.lose_session();
     if (!call.requests.take(sip_purpose::media, tac) ||
         call.exchange.media_state() != sip_media_state::await_answer)
         return;

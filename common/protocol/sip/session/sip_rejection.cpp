@@ -222,16 +222,12 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     return false;
 }
 
-// Ends the session if the peer no longer knows it, or if our own refresh was refused.
-bool sip_refresh_refused(sip_call& call, unsigned code) {
+bool sip_refusal_ends_session(const sip_call& call, unsigned code) {
     const sip_session_timer& timer = call.session_timer;
     // The peer doesn't know the session any more (RFC 4028, section 10).
     const bool unknown = code == 481 || code == 408;
     const bool collided = code == 491; // the peer's own request refreshes the session too
-    if (!unknown && (collided || !timer.interval() || !timer.refreshes_here()))
-        return false;
-    call.lose_session();
-    return true;
+    return unknown || (!collided && timer.interval() && timer.refreshes_here());
 }
 
 static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
@@ -241,8 +237,8 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::call_setup:
         return on_setup_rejected(call, response);
     case sip_reinvite_reason::refresh:
-        if (sip_refresh_refused(call, code))
-            return;
+        if (sip_refusal_ends_session(call, code))
+            return call.lose_session();
         break;
     case sip_reinvite_reason::modification:
         if (on_modification_rejected(call, code))
