@@ -35,6 +35,10 @@ void sip_handle_refused_update(sip_call& call);
 // Ends a transfer as failed, because the peer has not reported its outcome.
 void sip_transfer_unanswered(sip_call& call);
 
+// Sends the INVITE to the target that the response names, or lets the call layer call that target.
+// Returns false if the response names none.
+bool sip_follow_redirect(sip_call& call, const SIPMessage& response);
+
 // True if the call must end because the peer has refused to refresh the session.
 bool sip_refusal_ends_session(const sip_call& call, unsigned code);
 

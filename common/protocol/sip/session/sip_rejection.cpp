@@ -1,8 +1,14 @@
-// Handles failed INVITEs: sends them again in another form, or notifies the call layer.
+// Handles failed INVITEs: sends them again in another form, or notifies the call layer. A
+// refused offer in a re-INVITE is followed by:
+//
+//     401, 407, 494                 the same INVITE with credentials
+//     491 (glare)                   the same INVITE after a moment, or newer media
+//     415 or 488 to an SRTP offer   the same offer without SRTP
+//     any refusal of T.38           an offer of the audio alone, if T.38 was offered with audio
+//     any other refusal             the earlier session of both parties (sip_refused_change.cpp)
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -19,93 +25,6 @@ constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
 // Retry delay of the side that began the dialog (RFC 3261, section 14.1).
 constexpr uint32_t glare_owner_ticks = 21 * ticks_per_second / 10;
 constexpr uint32_t plain_media_retry_ticks = ticks_per_second / 5;
-
-// ---- Redirects
-
-static SIP_Contact best_contact(const SIPMessage& response, sip_protocol protocol) {
-    SIP_Contact best(response);
-    unsigned best_q = 0;
-    for (const SIP_Contact& contact : SIP_Contact::all(response)) {
-        const std::string in_uri = SIP_URI(contact.address).transport;
-        const std::string transport = in_uri.empty() ? contact.get_param("transport") : in_uri;
-        if (sip_transport_from_text(transport) == protocol && contact.get_q() > best_q) {
-            best = contact;
-            best_q = contact.get_q();
-        }
-    }
-    return best;
-}
-
-static void let_app_reroute(sip_call& call, const SIP_URI& target) {
-    constexpr uint16_t unconditional = 1, notify_with_number = 2;
-    const sig_party called = target.get_party();
-    call.reroute();
-    call.report_facility(fty_event_diversion_callreroute{
-        .last_rerouting = {call.parties.called().number, call.parties.called().id},
-        .called = {called.number, called.name},
-        .reason = unconditional,
-        .counter = 1,
-        .subscription_option = notify_with_number});
-}
-
-// Some servers put the port for "maddr" into "phone-context=name@host:port".
-static std::optional<uint16_t> port_in_context(std::string_view context) {
-    const size_t colon = context.find(':', context.find('@'));
-    if (colon == context.npos)
-        return {};
-    return static_cast<uint16_t>(sip_parse_number(context.substr(colon + 1)).value_or(0));
-}
-
-// Sends the INVITE to another target. Returns false while the address is being looked up.
-static bool redirect_to(sip_call& call, const SIP_URI& target) {
-    sip_client& client = *call.client();
-    sip_socket_addr to{target.get_host_addr(), target.get_port(call.provider.default_port())};
-    text host_name;
-    if (!target.maddr.empty()) {
-        to = {
-            str::to_ip(target.maddr).address,
-            port_in_context(target.phone_context).value_or(target.get_port(client.remote().port))};
-    } else if (ip_addr_is_any(to.addr)) {
-        host_name = target.host;
-        if (const auto* known = sip_host_cache::instance().find_addr(target.host))
-            to.addr = known->addr;
-        else if (call.route.await_redirect({.host = target.host, .port = target.get_port(0)}))
-            return false;
-    }
-
-    if (ip_addr_is_any(to.addr))
-        debug::printf("SIP: No dest_addr for redirect.");
-    else if (call.route.kind() == sip_route_kind::registered_client)
-        debug::printf("SIP: Not accepting redirect from registered client.");
-    else
-        client.set_addr_port(to, host_name);
-    return true;
-}
-
-// Returns false if the response has no contact.
-static bool follow_redirect(sip_call& call, const SIPMessage& response) {
-    sip_client& client = *call.client();
-    const bool choice = response.response_code() == 300;
-    const SIP_Contact contact =
-        choice ? best_contact(response, call.provider.protocol()) : SIP_Contact(response);
-    if (contact.address.empty())
-        return false;
-
-    const SIP_URI target(contact.address);
-    if (!choice && !call.provider.settings.no_app_rerouting && !target.user.empty() &&
-        target.user != SIP_URI(call.dialog.target()).user) {
-        let_app_reroute(call, target);
-    } else if (!call.route.count_redirect()) {
-        client.calls.unbind(call);
-    } else {
-        call.dialog.set_target(sip_get_uri_with_params(contact.address));
-        const bool ready = redirect_to(call, target);
-        client.note_function("recv_reject", "redirected to %s ...", call.dialog.target());
-        if (ready)
-            call.invites.send_new();
-    }
-    return true;
-}
 
 // ---- Retries without SRTP
 
@@ -141,7 +60,7 @@ static sip_release why_rejected(const SIPMessage& response) {
 static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
     const unsigned code = response.response_code();
     const bool redirect = code == 300 || code == 301 || code == 302 || code == 305;
-    if (redirect && follow_redirect(call, response))
+    if (redirect && sip_follow_redirect(call, response))
         return;
     if (code == 484 && !call.dialling.number_complete()) {
         call.dialling.await_digits();
