@@ -1,9 +1,3 @@
-#include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_call_steps.h"
-#include "common/protocol/sip/negotiation/sip_app_media.h"
-
-namespace tarv_os {
-
 // One phone wants to change the session, but the other phone refuses or doesn't respond. Then both
 // must return to their earlier session. Each phone has its own call here, and the two calls notify
 // each other with media_refusal:
@@ -23,6 +17,11 @@ namespace tarv_os {
 // Only SIP calls understand media_refusal. An H.323 phone has closed its earlier port, and goes on
 // with the new one. So the phone that has refused the new port is offered it again after a moment,
 // but only once.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
+#include "common/protocol/sip/negotiation/sip_app_media.h"
+
+namespace tarv_os {
 
 // Returns false if the channels must be handled as a usual offer or answer.
 bool sip_app_media::handle_refusal(const private_event_media& given) {
