@@ -26,8 +26,12 @@ void connect_media(pbx_connector_api& a, pbx_connector_api& b) {
 }
 
 void begin_media(pbx_connector_api& a, pbx_connector_api& b) {
-    if (a.marks().holds_by_pbx != b.marks().holds_by_pbx)
-        (a.marks().holds_by_pbx ? b : a).xmit_fty(fty_event_hold_notify{});
+    const bool both_by_pbx = a.marks().holds_by_pbx && b.marks().holds_by_pbx;
+    for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+        if (leg->state().has(call_flag::holding) && !both_by_pbx)
+            other->xmit_fty(leg->marks().last_request == hold_request::hold
+                                ? event(fty_event_remote_hold{})
+                                : event(fty_event_hold_notify{}));
     connect_media(a, b);
 }
 

@@ -238,6 +238,20 @@ TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
     }
 }
 
+// Otherwise its phone would wait for media, and then end the call.
+TEST(pbx_transfer, the_new_party_is_notified_that_the_transferred_one_holds_the_call) {
+    for (const bool holds : {false, true}) {
+        office rig;
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        bob->send_facility(fty_event_remote_hold{});
+        if (holds)
+            anna->send_facility(fty_event_remote_hold{});
+        const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
+        bob->send_facility(transfer_to("30", identify(*consulting)));
+        EXPECT_EQ(str::contains(carol->received(), "FTY_REMOTE_HOLD"), holds);
+    }
+}
+
 TEST(pbx_transfer, the_new_party_gets_no_results_of_the_former_partys_requests) {
     for (const bool carol_holds : {false, true}) {
         office rig;
