@@ -5,6 +5,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_table.h"
@@ -88,6 +89,8 @@ public:
             time_passes();
         else if (one_in(6))
             client_holds(somebody());
+        else if (one_in(8))
+            client_parks(somebody());
         else
             acts(somebody());
         check();
@@ -223,9 +226,12 @@ private:
                         : octets(),
              .options = voip_option::send_facilities}));
     }
-    pbx_connector_api& leg_of(const phone_user& who) const {
+    pbx_user& user_of(const phone_user& who) const {
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
-        return *pbx.pbx().users().find_user_by_h323(who.name)->calls().legs().back();
+        return *pbx.pbx().users().find_user_by_h323(who.name);
+    }
+    pbx_connector_api& leg_of(const phone_user& who) const {
+        return *user_of(who).calls().legs().back();
     }
     void client_holds(phone_user& who) { // only if the person has a single call
         const std::vector<a_talk*> talks = talks_.of(who);
@@ -247,6 +253,24 @@ private:
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
         waits(100);
+    }
+    void client_parks(phone_user& who) { // only if the person has a single call
+        phone_user& taker = somebody();
+        const std::vector<a_talk*> talks = talks_.of(who);
+        if (talks.size() != 1 || !talks[0]->answered || !talks[0]->peer_of(who).who->is_person() ||
+            is_north(who) != is_north(taker) || (&taker != &who && !talks_.of(taker).empty()))
+            return;
+        a_talk former = talks_.take(*talks[0]);
+        tell(lib_string("the client of %s parks %s at %s, who takes the call", who.name,
+                        former.peer_of(who).who->name, taker.name));
+        park(leg_of(who), user_of(taker));
+        waits(pick({1, 50, 500}));
+        if (!former.of(who).call->over)
+            wrong("who parked the other isn't released", who.name);
+        pick_up(user_of(taker), {});
+        talks_.push_back({former.peer_of(who), {&taker, &rings_at(taker)}});
+        waits(50);
+        answers(talks_.back());
     }
 
     pbx_surroundings surroundings_;
