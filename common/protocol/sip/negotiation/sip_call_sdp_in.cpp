@@ -43,6 +43,7 @@ private:
     result answer_as_before();
 
     bool has_offered_to_listen() const;
+    bool restarts_ice() const;
     void follow_direction();
     result handle_request();
     result replace_offer();
@@ -211,6 +212,12 @@ bool received_sdp::has_offered_to_listen() const {
     return offered == direction::sendrecv || offered == direction::recvonly;
 }
 
+// True if both sides use ICE, and the peer has new credentials, which the other leg must learn.
+bool received_sdp::restarts_ice() const {
+    const auto &before = peer_.record.audio.usr, &now = record_.audio.usr;
+    return !app_.record.audio.usr.empty() && !before.empty() && !now.empty() && now != before;
+}
+
 void received_sdp::follow_direction() {
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
@@ -231,7 +238,8 @@ void received_sdp::follow_direction() {
     app_.next_version();
     if (!session_ || peer_.empty() || !channels_equal(record_, descriptions_.agreed))
         return;
-    news_ = std::min(news_, news::direction);
+    if (!restarts_ice())
+        news_ = std::min(news_, news::direction);
     if (peer_.version != static_cast<uint64_t>(session_->version)) {
         peer_.version = session_->version;
         app_.next_version();

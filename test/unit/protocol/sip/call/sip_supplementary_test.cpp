@@ -444,6 +444,26 @@ TEST(sip_facility, with_ice_an_offer_that_a_held_peer_has_requested_keeps_the_ho
     }
 }
 
+// Otherwise the other party would go on with the former ones, and the call would end.
+TEST(sip_facility, new_ice_credentials_in_a_hold_reach_the_other_party) {
+    for (const auto& [ice_user, received] :
+         {std::pair("first", "SIG_FACILITY(FTY_HOLD_NOTIFY)"),
+          {"second", "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_CHANNELS"}}) {
+        talking_rig rig;
+        rig.request("INVITE", {.body = sdp_of_peer(2, "a=ice-ufrag:first\r\n")});
+        call_media answer = app_media(channels_command::select);
+        channels own = channels::decode(answer.channels);
+        own.audio.usr = "own";
+        answer.channels = own.encode();
+        rig.app.send(sig_event_channels{.media = answer});
+        rig.request("ACK");
+        std::ignore = rig.app.received();
+        rig.request("INVITE", {.body = sdp_of_peer(
+                                   3, lib_string("a=sendonly\r\na=ice-ufrag:%s\r\n", ice_user))});
+        EXPECT_EQ(rig.app.received(), received);
+    }
+}
+
 TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     talking_rig rig;
     rig.app.send_facility(fty_event_remote_hold{});
