@@ -24,7 +24,6 @@ struct call_data {
     call_identifier conference_id{};
     bool has_media = false;
     bool same_vendor = false; // the peer is a device of the same vendor
-    bool is_held = false;     // the peer holds the call
     uint8_t peer_version = 4; // the peer's version of H.225.0
     h235_credentials credentials;
     context_t endpoint = 0; // reference of the peer, if it is registered here

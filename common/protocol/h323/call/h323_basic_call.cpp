@@ -94,7 +94,8 @@ h323_call::verdict h323_basic_call::facilities(call_input& in) {
 
 h323_call_state h323_basic_call::on_facility(call_input& in) {
     decode(in);
-    data().is_held = in.message->peer_holds().value_or(data().is_held);
+    bool& holds = channel().peer_media().holds;
+    holds = in.message->peer_holds().value_or(holds);
     recipient().deliver(in.message->facility());
     if (in.message->media.channels)
         recipient().deliver(sig_event_channels{.media = std::move(in.message->media)});

@@ -239,16 +239,10 @@ void h323_call_user::deliver(event e) {
 
 void h323_call_user::media_alarm(uint32_t code, const char* message) {
     report_error(code, message);
-    release_without_media();
+    media_config_failed();
 }
 
-// A peer that holds the call may have closed its media. Its retrieval brings new ones.
 void h323_call_user::media_config_failed() {
-    if (!call_ || !call_->data().is_held)
-        release_without_media();
-}
-
-void h323_call_user::release_without_media() {
     send(*this, sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
 }
 

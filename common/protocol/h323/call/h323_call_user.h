@@ -44,7 +44,6 @@ private:
     void on_close(serial_event_close& e);
     void place_call(event setup);
     void release_without_call(cause_ie cause);
-    void release_without_media();
     void refuse_offers();
 
     h323_media_settings media_settings() override;

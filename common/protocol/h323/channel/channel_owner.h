@@ -24,6 +24,7 @@ struct h323_peer_media {
 
     call_media offer; // offer in the peer's SETUP, until the channel reads it
     bool connected = false;
+    bool holds = false; // the peer holds the call
     bool efc = false;
     bool tunneling = false;
     ip_addr h245_addr;

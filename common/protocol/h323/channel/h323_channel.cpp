@@ -208,7 +208,8 @@ bool h323_channel::media_event(event& e) {
     } else if (const auto* heard = e.as<ph_event_dtmf_near>()) {
         send_bound(ph_event_dtmf{.digit = dtmf_digit(heard->digit)});
     } else if (e.is<channel_event_media_config_failed>()) {
-        call_.media_config_failed();
+        if (!running_.peer_may_have_closed())
+            call_.media_config_failed();
     } else if (const auto* report = e.as<channel_event_media_statistics>()) {
         running_.add_statistics(*report);
     } else if (auto* error = e.as<log_event_error>()) {

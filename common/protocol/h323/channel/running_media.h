@@ -40,12 +40,17 @@ public:
     call_media selected(const channels* peer = nullptr) const; // returns the same media again
     void add_statistics(const channel_event_media_statistics& report);
 
+    // A peer that holds the call may have closed its media. Its retrieval brings new ones, but
+    // after a transfer only when the new party answers.
+    bool peer_may_have_closed() const { return began_during_hold_ || peer_holds(); }
+
     void set_fast_start_used() { fast_start_used_ = true; }
     void pause() { fast_start_used_ = false; }
 
     channels_type descriptor_type() const; // type of the descriptor for the call layer
 
 private:
+    bool peer_holds() const;
     void configure_media(const media_selection& selected, const channels* peer,
                          const call_media& shown, bool answered);
     void report(const media_selection& selected, const channels* peer, const char* security);
@@ -56,6 +61,7 @@ private:
     h245_session& session_;
     const bool ice_trace_;
     bool fast_start_used_ = false;
+    bool began_during_hold_ = false;
     media_statistics statistics_;
 };
 

@@ -221,6 +221,23 @@ TEST(h323_channel, switches_from_audio_to_fax_and_back) {
     }
 }
 
+// A transferred party is retrieved at once, but gets new media only when somebody answers.
+TEST(h323_channel, only_media_that_began_during_a_hold_may_fail_after_it) {
+    channel_rig rig;
+    leg &phone = rig.add(), &pbx = rig.add();
+    rig.connect(phone, pbx);
+    for (const bool held : {true, false}) {
+        h323_peer_media& peer = *static_cast<channel_owner&>(phone).peer_media();
+        peer.holds = held;
+        phone.tell(channel_event_init{{.coder = held ? coder::t38udp : coder::g711a}});
+        serial_queue_run();
+        peer.holds = false;
+        phone.tell(channel_event_media_config_failed{});
+        serial_queue_run();
+        EXPECT_EQ(phone.alarms, held ? "" : "config failed");
+    }
+}
+
 // Proposals cross if both sides send one at the same time. A SIP phone on the relay's other leg may
 // then take the H.323 phone's proposal for the answer to its own proposal.
 TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
