@@ -197,9 +197,9 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.report_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
-        if (call.hold.take_late_retrieval())
-            call.report_facility(fty_event_retrieve_notify{});
     }
+    if (negotiates_media(reason) && call.hold.take_late_retrieval())
+        call.report_facility(fty_event_retrieve_notify{});
 }
 
 void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {

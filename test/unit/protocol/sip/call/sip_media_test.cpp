@@ -297,6 +297,34 @@ TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
     }
 }
 
+// The SDP of a held peer can't tell that the peer has retrieved, too. A transfer then makes the
+// retrieving INVITE obsolete, so only the answer to the next one counts.
+TEST(sip_media, after_a_transfer_the_next_answer_tells_whether_the_peer_still_holds) {
+    for (const bool holds : {true, false}) {
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        app.send(
+            sig_event_channels{.media = media_of("G711A", proposal, channels_type::h323efc, 4002)});
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
+        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 3));
+        rig.request("ACK");
+        app.send_facility(fty_event_remote_hold{});
+        app.send(sig_event_channels{.media = {.command = close}});
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 4));
+        app.send_facility(fty_event_remote_retrieve{});
+        app.channel.send(channel_event_unpause{});
+        const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+        app.channel.send(channel_event_unpause_done{ref, record_of("G711A").encode()});
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 5));
+        std::ignore = app.received();
+        rig.respond(
+            "INVITE", 200,
+            offering(std::string("m=audio 6000 RTP/AVP 8;a=") + (holds ? "sendonly" : "sendrecv"),
+                     6));
+        EXPECT_EQ(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"), !holds);
+    }
+}
+
 TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
     for (const bool is_retrieved : {true, false}) {
         SCOPED_TRACE(is_retrieved ? "the call layer is asked for it" : "it was refused with keys");
