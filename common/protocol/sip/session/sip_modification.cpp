@@ -4,6 +4,7 @@
 //     2. sip_call_sdp reads the offer. A hold, or an offer without changes, is answered at once.
 //     3. sip_answer_source gets the answer, or an offer, from the channel or the call layer.
 //     4. The 200 carries it, at once or from sip_send_media(). sip_answer_deadline limits the time.
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/negotiation/sip_answer_source.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
