@@ -1,4 +1,5 @@
-// What a command of the call layer means for the exchange with the peer.
+// The rules of sip_app_command: how each command of the call layer changes the exchange with the
+// peer.
 #include "common/protocol/sip/negotiation/sip_app_command.h"
 
 namespace tarv_os {
