@@ -1,5 +1,7 @@
 #include "common/pbx/client/calls/client_endpoints.h"
 
+#include "common/os/debug.h"
+
 namespace tarv_os {
 
 void pbx_client_endpoints::open_gui(const sig_party& target) {
@@ -22,6 +24,7 @@ void pbx_client_endpoints::look_up(std::string number, std::string name) {
 
 void pbx_client_endpoints::end_request() {
     retire(std::move(request_));
+    watch("_pbx_client_ep_request"); // scripts see the end of a lookup before the client's answer
 }
 
 } // namespace tarv_os

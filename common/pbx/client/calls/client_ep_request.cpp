@@ -20,7 +20,8 @@ pbx_client_ep_request::pbx_client_ep_request(pbx_client_session& session, std::s
       number_(std::move(number)), name_(std::move(name)), timer_(*this) {}
 
 pbx_client_ep_request::~pbx_client_ep_request() {
-    watch("_pbx_client_ep_request");
+    if (!retired()) // the session has ended first
+        watch("_pbx_client_ep_request");
 }
 
 void pbx_client_ep_request::start() {
