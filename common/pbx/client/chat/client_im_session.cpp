@@ -95,21 +95,28 @@ pbx_client_im_session::party_ptr pbx_client_im_session::extract_party(party& lea
         follow_state();
         each([this](party& other) { send_participants(other); });
     }
+    report_removal(leaving, cause);
+    return taken;
+}
+
+void pbx_client_im_session::report_removal(const party& left, uint8_t cause) const {
     xml_body_writer notice(xml_declaration::none, "remove-im-call");
     notice.root()
         .number_attribute("im", id_)
-        .number_attribute("id", leaving.id())
+        .number_attribute("id", left.id())
         .number_if_any("cause", cause == cause_normal ? 0 : cause);
     session_.queue_notification(notice.to_packet());
-    return taken;
 }
 
 void pbx_client_im_session::add_caller(pbx_im_session& offered) {
     add(std::make_unique<party>(im_direction::incoming), {}, {}).attach(offered);
 }
 
+// Doesn't tell the other parties.
 void pbx_client_im_session::remove(party& leaving) {
-    end(extract_party(leaving));
+    party_ptr taken = std::move(parties_.extract(leaving.id()).mapped());
+    report_removal(leaving);
+    end(std::move(taken));
 }
 
 void pbx_client_im_session::end(party_ptr left) {

@@ -50,6 +50,7 @@ private:
     party& add(party_ptr added, std::string_view number, std::string_view name);
     party_ptr extract_party(party& leaving, uint8_t cause = 0);
     void remove(party& leaving);
+    void report_removal(const party& left, uint8_t cause = 0) const;
     static void end(party_ptr left);
     void add_moved(party_ptr moved);
 

@@ -169,6 +169,9 @@ TEST_F(pbx_client_chatting, a_participant_who_declines_or_is_unknown_is_removed)
                  "<add-im-call im='0' id='0' number='99' direction='outgoing'/>"
                  "<remove-im-call im='0' id='0'/><update-im id='0' state='down'/>"}});
     invite("20");
+    std::ignore = bob.updates();
+    invite("99");
+    EXPECT_EQ(bob.updates(), "");
     std::ignore = anna.updates();
     bob.ask("im-call-clear", {{"im", "0"}, {"id", "0"}});
     EXPECT_EQ(anna.updates(), "<remove-im-call im='0' id='1' cause='21'/><remove-im id='0'/>");
