@@ -140,15 +140,20 @@ void mobility_control::hold_line(pbx_mobility_local& line) {
         leg->media().pause();
 }
 
+// Makes room for another call. False if the mobile is dialling, or has hung up.
+bool mobility_control::hold_party() {
+    if (phone_.leg() && lines_.party())
+        hold_line(*lines_.active());
+    return phone_.leg() && !lines_.active();
+}
+
 void mobility_control::retrieve_line(pbx_mobility_local& line) {
-    if (phone_.leg() && &line != lines_.active() && (!lines_.active() || lines_.party()))
+    if (&line != lines_.active() && hold_party())
         switch_to(line);
 }
 
 pbx_connector_api* mobility_control::add_call(sig_event_setup setup) {
-    if (!phone_.leg() || (lines_.active() && !lines_.party()))
-        return nullptr;
-    pbx_mobility_local* line = open_line();
+    pbx_mobility_local* line = hold_party() ? open_line() : nullptr;
     if (!line)
         return nullptr;
     line->parties().remote.set_number(setup.cdpn);

@@ -64,6 +64,7 @@ private:
 
     void activate(pbx_mobility_local& line);
     void hold_active();
+    bool hold_party();
     pbx_mobility_local* open_line();
     void switch_to(pbx_mobility_local& line);
     void hold_and_dial();

@@ -426,6 +426,10 @@ TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
     leg->retrieve_request();
     run_for(1);
     EXPECT_TRUE(anna->reconnected_with(*mobile));
+
+    device_call(rig.user("bob"), "cell", pbx_phone::setup_to("30"));
+    EXPECT_TRUE(rig.carol.call());
+    EXPECT_TRUE(mobile->paused());
 }
 
 TEST(pbx_mobility, its_party_stays_connected_when_the_mobile_transfers_or_the_object_changes) {
