@@ -59,9 +59,13 @@ bool pbx_mobility_local::rings_alone() const {
 // ---- From the mobile
 
 void pbx_mobility_local::alert(sig_event_alert alert) {
-    if (!links().calling_leg()) // the party is on hold, and the mobile is called again for it
+    pbx_connector_api* caller = links().calling_leg();
+    if (!caller) // the party is on hold, and the mobile is called again for it
         return;
-    pass_to_caller(std::move(alert), "alert-from");
+    event e = std::move(alert);
+    if (caller->state().is(call_state::alerting)) // a desk phone of the user has rung before
+        caller->xmit(e.clone());
+    pass_to_caller(std::move(e), "alert-from");
 }
 
 void pbx_mobility_local::wait() {
