@@ -134,6 +134,9 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
     complete_media(leg, conn.media);
     if (caller.media().partner() == &leg.media().end() && caller.media().needs_new_media())
         caller.media().unpause();
+    if (leg.links().mobility_pair()) // applications see a mobile's answer as a new party
+        for (pbx_connector_api* joined : {&caller, &leg})
+            joined->state().report("r-ct");
     caller.xmit(std::move(conn));
     pass_early_media_events(leg);
     party_found(caller);
