@@ -32,11 +32,6 @@ void pbx_timer::stop_if_pending() {
         stop();
 }
 
-void pbx_timer::renew() {
-    stop_if_pending();
-    timer_.reset();
-}
-
 void pbx_timer::on_timeout() {
     pending_ = false;
     expired_();

@@ -25,7 +25,6 @@ public:
     // Scripts never see is_pending(), and see stop_if_pending() only if the timer is running.
     bool is_pending() const { return pending_; }
     void stop_if_pending();
-    void renew(); // the next start() creates another timer
 
     // Call this when the owner has ended: the handler is then never called.
     using pbx_receiver::stop_receiving;

@@ -8,6 +8,8 @@
 #include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/users/pbx_user.h"
 
+#include <map>
+
 namespace tarv_os {
 
 class pbx_fork;
@@ -81,7 +83,10 @@ private:
     bool wants_more_digits() const;
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;
+    bool awaits_reply() const;
     void on_no_reply();
+    void stop_awaiting_reply();
+    void stop_awaiting_reply_of(const pbx_connector_api& called_leg);
 
     // Defined in call_attempt_reach.cpp
     route_result look_up(pbx_user& by, std::string_view filter, routed_setup routed, branch on);
@@ -116,8 +121,7 @@ private:
     bool found_busy_ = false;
     std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
     pbx_timer incomplete_timer_;
-    pbx_timer no_reply_timer_;
-    uint32_t first_to_proceed_ = 0; // id of the leg for which no_reply_timer_ runs
+    std::map<uint32_t, pbx_timer> no_reply_timers_; // by the id of the called leg
     pbx_timer fork_timer_;
 };
 
