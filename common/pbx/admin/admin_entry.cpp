@@ -15,6 +15,11 @@ admin_record next_admin_record(pbx_api& pbx) {
         if (!std::ranges::count(record.filters, filter.name, &filter_record::name))
             record.filters.push_back(filter);
     std::ranges::stable_sort(record.filters, {}, &filter_record::name);
+    for (filter_record& filter : record.filters) {
+        filter_record ordered{filter.name};
+        filter_table::add_destinations(ordered, filter);
+        filter = std::move(ordered);
+    }
     return record;
 }
 

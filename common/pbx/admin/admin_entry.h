@@ -21,7 +21,8 @@ struct admin_update {
 const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
                           const admin_update& update);
 
-// The latest entry, on which the next change builds. Its filters are sorted by name.
+// The latest entry, on which the next change builds. Its filters are sorted by name, and their
+// destinations are in the order in which they are tried.
 admin_record next_admin_record(pbx_api& pbx);
 directory_write admin_entry_write(admin_record record);
 

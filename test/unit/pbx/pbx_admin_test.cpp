@@ -172,6 +172,14 @@ TEST_F(pbx_administration, changes_of_filters_and_networks_keep_each_other) {
     EXPECT_TRUE(vars.value("PBX0", "PWD").starts_with("master"));
 }
 
+TEST_F(pbx_administration, writes_the_rules_of_a_filter_in_the_order_in_which_they_apply) {
+    put_entry("_ADMIN_", {{"pbx", "<filter name='f'><dest e164='0' next='nok'/>"
+                                  "<dest e164='00' next='ok'/></filter>"}});
+    const admin_record next = next_admin_record(pbx());
+    EXPECT_EQ(next.filters.front().destinations.front().pattern, "00");
+    EXPECT_EQ(next.filters, pbx().filters().records());
+}
+
 TEST_F(pbx_administration, conditions_of_a_filter_keep_its_order_and_all_rules) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"<dest e164='0' next='ok' bool='office'/><dest e164='00' next='nok'/>", "0049711",
