@@ -60,10 +60,11 @@ void test_read_attr(fty_party& out, const script_element& element, const char* n
 }
 
 std::string script_value(const party_number& value) {
-    const char* type = value.is_restricted()                                ? "R"
-                       : value.octet3() == party_number::international      ? "I"
-                       : value.octet3() == party_number::international_e164 ? "+"
-                                                                            : "";
+    const uint8_t kind = value.octet3() | 0x80; // also if the presentation is given
+    const char* type = value.is_restricted()                      ? "R"
+                       : kind == party_number::international      ? "I"
+                       : kind == party_number::international_e164 ? "+"
+                                                                  : "";
     const std::string written = type + std::string(value.digits());
     return value && test_equal(party_number::from_text(written), value) ? written : "";
 }

@@ -304,6 +304,9 @@ TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
          R"(<sig_rel cause="16" pd="4" uui="hi"><fty><fty_monitor_group group="g"/></fty>)"
          "</sig_rel>"},
         {sig_event_user_info{octets("\x03", 1)}, R"(<sig_user_info pd="3"/>)"},
+        {sig_event_info{.cdpn = party_number(byte_view("\x11\x81"
+                                                       "49"))},
+         R"(<sig_info cdpn="+49"/>)"},
         {sig_event_channels{
              .media = {.channels = {channels{
                            .type = channels_type::sip,
