@@ -87,13 +87,18 @@ void pbx_soap_makecall::cancel() {
 
 static sig_event_setup makecall_setup(const pbx_user& user, bool is_audio) {
     static constexpr uint8_t speech[] = {0x80, 0x90, 0xa3}, audio[] = {0x90, 0x90, 0xa3};
+    // The PBX doesn't receive the media of this call. Port 0 would refuse them.
+    constexpr ip_addr nobody{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}}; // ::1
+    constexpr uint16_t nobody_port = 1;
     channels offer{.type = channels_type::remote};
     for (const uint16_t each : {coder::g711a, coder::g711u, coder::g729})
         offer.add_coder({.coder = each,
                          .number = static_cast<uint16_t>(offer.coders.size()),
                          .xmit = 60,
                          .recv = 60,
-                         .rate = 8000});
+                         .rate = 8000,
+                         .addr = nobody,
+                         .port = nobody_port});
     return {.bc = element<15>(is_audio ? audio : speech),
             .cdpn = user.address().number,
             .dest_email = user.address().h323,

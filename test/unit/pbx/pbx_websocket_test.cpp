@@ -128,7 +128,7 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
     app.call("UserCall", "<user>2</user><e164>20</e164>");
-    EXPECT_EQ(anna.received_media(), "Offer 9");
+    EXPECT_EQ(anna.received_media(), "Offer 1");
     EXPECT_EQ(anna.send_media("Answer", 1, 4000), "OfferRequest");
     anna.send_media("Offer", 2, 4002);
     EXPECT_EQ(bob.received(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");

@@ -48,6 +48,8 @@ void sip_client_calls::bind(sip_call& call) {
     enlist(call, "bind_call");
     if (sip_channel* channel = call.channel())
         channel->media.use_addr(client_.local().addr);
+    // The offer may name this device by ::1, where no phone can send anything.
+    call.media.move_local_media(sip_loopback_addr, client_.local().addr);
     call.sig_app.registrations.calls_changed();
 }
 

@@ -59,6 +59,14 @@ TEST(sip_outgoing, the_invite_names_the_diverting_party) {
               "<sip:300@10.0.0.9;user=phone>;reason=user-busy");
 }
 
+TEST(sip_outgoing, an_offer_that_names_this_device_gets_its_address) {
+    outgoing_rig rig;
+    rig.call_out(
+        "100", changed_offer([](channels& record) { record.coders[0].addr = sip_loopback_addr; }));
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "\r\nc=IN IP4 10.0.0.1\r\n",
+                        rig.last("INVITE").body());
+}
+
 // ---- Responses to the INVITE
 
 TEST(sip_outgoing, a_rejection_gives_its_cause) {
