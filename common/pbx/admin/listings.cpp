@@ -13,6 +13,7 @@
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
 #include "common/pbx/users/user_templates.h"
 #include "common/protocol/soap/soap_appl.h"
 
@@ -170,6 +171,20 @@ static const char* reason_name(bool_reason reason) {
 }
 
 void xml_bools(packet& out, pbx_api& pbx, std::string_view name) {
+    // Booleans that are only referred to are listed as well.
+    std::vector<named_ref<pbx_bool>> conditions;
+    const auto refer = [&](const auto& list) {
+        for (const auto& each : list)
+            if (!each.condition.name.empty())
+                conditions.push_back(pbx.booleans().get(each.condition.name));
+    };
+    for (const filter_record& filter : pbx.filters().records())
+        refer(filter.destinations);
+    for (const pbx_user& user : pbx.users().all()) {
+        refer(user.record().diversions);
+        refer(user.record().forks);
+        refer(user.record().wakeups);
+    }
     for (const pbx_bool& each : pbx.booleans().all())
         if (selects(name, each.name()))
             append_xml(out, "bool", [&](xml_body_node node) {

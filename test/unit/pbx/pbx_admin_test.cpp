@@ -207,6 +207,16 @@ TEST_F(pbx_administration, conditions_of_a_filter_keep_its_order_and_all_rules) 
         }
 }
 
+TEST_F(pbx_administration, lists_booleans_that_no_object_defines) {
+    put_entry("_ADMIN_", {{"pbx", "<filter name='f'><dest e164='0' next='nok' bool='night'/>"
+                                  "</filter>"}});
+    put_user("anna", "10", {"<fork e164='1' bool='away'/>"});
+    packet listed;
+    xml_bools(listed, pbx());
+    EXPECT_EQ(readable(listed.str()), "<bool name='away' value='false' reason='undefined'/>"
+                                      "<bool name='night' value='false' reason='undefined'/>");
+}
+
 TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     const pbx_phone phone = add_phone("anna", "10");
     EXPECT_EQ(admin.command("<client cn='anna' addr='192.0.2.1'>x</client>"),
