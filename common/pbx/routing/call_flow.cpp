@@ -103,10 +103,9 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         if (conn.cn)
             own.set_number(conn.cn);
     } else {
-        const bool restricted = conn.cn.is_restricted();
+        if (conn.cn.is_restricted())
+            leg.parties().own.number.set_restricted(true);
         conn.cn = address_seen_by(leg, caller.user()).number;
-        if (restricted)
-            conn.cn.set_restricted(true);
         conn.cn_name = leg.parties().own.h323;
     }
     caller.parties().remote = address_seen_by(leg, caller.user());

@@ -371,6 +371,18 @@ TEST(pbx_transfer, a_restricted_party_stays_unnamed) {
     EXPECT_EQ(carol->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
+TEST(pbx_transfer, a_party_that_answers_with_a_withheld_number_stays_unnamed) {
+    office rig;
+    const fake_call_ptr anna = rig.anna.dial("20");
+    const fake_call_ptr bob = rig.bob.call();
+    bob->send(sig_event_conn{.cn = party_number::from_text("R20")});
+    anna->send_facility(transfer_to("30"));
+    const fake_call_ptr carol = rig.carol.call();
+    EXPECT_TRUE(carol->setup().cgpn.is_restricted());
+    carol->send(sig_event_conn{.cn = party_number::from_text("R30")});
+    EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
 TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     office rig;
     sig_event_setup secret = pbx_phone::setup_to("20");
