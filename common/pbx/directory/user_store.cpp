@@ -193,6 +193,17 @@ const user_record* user_store::latest(std::string_view cn) const {
     return user ? &latest(*user) : pending_.latest_of_name(cn);
 }
 
+user_record user_store::with_devices(const user_record& changed, const user_record& before) const {
+    user_record listed = changed.with_devices_of(before);
+    // A name of this user may be the device of another one, who keeps it.
+    std::erase_if(listed.devices, [&](const device_record& device) {
+        const pbx_user* holder = pbx_.users().find_user_by_device(device.hw);
+        return holder && holder->record().guid != before.guid &&
+               !std::ranges::count(before.devices, device);
+    });
+    return listed;
+}
+
 // The user whose entry a request changes; null for a new entry, which may get the old name of a
 // user who is being renamed.
 const pbx_user* user_store::user_of(const directory_write& what) const {
@@ -253,8 +264,10 @@ void user_store::write_own(const pbx_user& user, user_record changed,
     // A change of an entry that is being deleted would create it again.
     if (!connected() || user.is_reserved() || pending_.is_being_deleted(key_of(user)))
         return take_effect();
-    write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
-                                                  .mods = changed.write(&latest(user))},
+    const user_record& before = latest(user);
+    write({.request =
+               ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
+                                           .mods = with_devices(changed, before).write(&before)},
            .cn = changed.cn,
            .user = std::move(changed),
            .take_effect = take_effect});

@@ -45,6 +45,12 @@ std::vector<device_record> user_record::all_devices() const {
     return all;
 }
 
+user_record user_record::with_devices_of(const user_record& before) const {
+    user_record listed = *this;
+    listed.devices = before.all_devices();
+    return listed;
+}
+
 std::vector<std::string> user_record::template_names() const {
     constexpr size_t max_templates = 4;
     std::vector<std::string> names = items_of(config, ',');

@@ -202,7 +202,11 @@ private:
         EXPECT_EQ(record.text, wanted.text.second);
         EXPECT_EQ(entry.value("auth"), wanted.auth.second);
 
-        const std::optional<gw_value> gw = gw_value::read(entry.values("pbx").back());
+        const std::vector<std::string> values = entry.values("pbx");
+        const auto gw_text = std::ranges::find_if(
+            values, [](const std::string& value) { return value.starts_with("<gw"); });
+        ASSERT_TRUE(gw_text != values.end());
+        const std::optional<gw_value> gw = gw_value::read(*gw_text);
         ASSERT_TRUE(gw);
         const dectendpoint* handset = at_dect->handset.get();
         ASSERT_TRUE(handset || !gw->ipei) << gw->ipei.c_str();

@@ -67,9 +67,10 @@ TEST_P(shared_entries, keep_the_changes_of_both_modules) {
     std::vector<std::string> values = entry("Anna").values("pbx");
     EXPECT_TRUE(str::contains(values[0], "text=\"desk\"")) << values[0];
     EXPECT_TRUE(str::contains(values[0], "admin=\"cf-grp\"")) << values[0];
-    values.erase(values.begin());
+    std::ranges::sort(values);
+    values.pop_back(); // <user>
     EXPECT_EQ(values, (std::vector<std::string>{
-                          "<grp name=\"sales\"/>",
+                          "<device hw=\"Anna\"/>", "<grp name=\"sales\"/>",
                           "<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\" fc=\"cw\"/>"}));
     EXPECT_EQ(at_pbx("Anna").record().dn, "Anna Smith");
     EXPECT_EQ(user("10").address.h323.utf8(), "anna.smith");

@@ -157,6 +157,18 @@ TEST_F(object_import_export, a_device_gained_in_a_swap_is_kept_from_a_user_of_th
     EXPECT_EQ(pbx().users().find_user_by_device("x2")->cn(), "carl");
 }
 
+// Ben uses the phone "anna". Anna gets another name, which ends the conflict.
+TEST_F(object_import_export, a_device_stays_with_its_user_when_another_one_gives_up_its_name) {
+    put_user("ben", "20", {"<device hw='anna'/>"});
+    put_user("anna", "10");
+    EXPECT_EQ(
+        object_modify(pbx(), nullptr, {.object = user("anna").record().guid, .h323 = "annette"}),
+        nullptr);
+    run_for(1);
+    restart();
+    EXPECT_EQ(pbx().users().find_user_by_device("anna")->cn(), "ben");
+}
+
 // ---- Tables
 
 TEST(csv, fields_keep_their_text) {

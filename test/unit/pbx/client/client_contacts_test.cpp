@@ -194,7 +194,7 @@ TEST(client_contacts, the_directory_gets_each_grant_in_the_order_of_the_protocol
         EXPECT_EQ(anna.ask(message, grants(list)), "ok");
         directory.send(ldap_event_search{.base = ldap_dn_of("anna"), .filter = "(cn=*)"});
         const ldap_entry& entry = directory.last<ldap_event_search_result>().entries.at(0);
-        EXPECT_EQ(entry.values("pbx").back(),
+        EXPECT_EQ(entry.values("pbx").at(1),
                   R"(<allow grp="true" name="sales" _online="true" act="true" note="true" )"
                   R"(otf="true" ids="true"/>)");
     }
