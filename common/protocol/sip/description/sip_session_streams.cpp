@@ -48,10 +48,23 @@ bool sip_session_streams::fits(const std::vector<std::string>& own, role as) con
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
     std::ranges::for_each(own, sip_sdp_text::end_last_line);
-    // Fax takes the place of the audio (RFC 3264, section 8.3.3).
-    const bool fax_alone = !answer && std::ranges::none_of(own, [](const std::string& section) {
-        return section.starts_with("m=audio");
-    });
+    // An offer of fax alone takes the place of the audio, and one of audio alone that of the fax
+    // (RFC 3264, section 8.3.3).
+    const auto is_new = [&](const char* kind) {
+        return std::ranges::none_of(streams_,
+                                    [&](const stream& there) { return there.line.kind == kind; });
+    };
+    const auto offers = [&](const char* kind) {
+        return std::ranges::any_of(
+            own, [&](const std::string& section) { return section.starts_with(kind); });
+    };
+    const bool fax_alone = !answer && is_new("m=image") && !offers("m=audio"),
+               audio_alone = !answer && is_new("m=audio") && !offers("m=image");
+    const auto kind_at = [&](const sip_media_line& there) -> std::string {
+        if (fax_alone && there.kind == "m=audio")
+            return "m=image";
+        return audio_alone && there.kind == "m=image" ? "m=audio" : there.kind;
+    };
     std::vector<std::string> arranged(streams_.size());
     const auto place = [&](bool any_profile) {
         for (size_t i = 0; i < streams_.size(); ++i) {
@@ -62,8 +75,7 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
                 continue;
             const auto found = std::ranges::find_if(own, [&](const std::string& section) {
                 const sip_media_line here(section);
-                return here.kind ==
-                           (fax_alone && there.kind == "m=audio" ? "m=image" : there.kind) &&
+                return here.kind == kind_at(there) &&
                        (any_profile || here.is_srtp() == there.is_srtp()) &&
                        (!answer || here.is_open());
             });
