@@ -79,11 +79,6 @@ void sip_inbound_subscription::terminate(const cause_ie& why) {
     expiry_timer_.stop();
 }
 
-void sip_inbound_subscription::describe_inbound(const void* object, packet& into) {
-    auto& it = *static_cast<const sip_inbound_subscription*>(object);
-    describe(const_cast<sip_inbound_subscription&>(it), "Inbound", into);
-}
-
 // ---- SUBSCRIBE
 
 void sip_inbound_subscription::accept() {

@@ -18,7 +18,7 @@ void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t c
 // A subscription that belongs to the endpoint of the subscriber.
 class sip_inbound_subscription final : public sip_subscription {
 public:
-    MEM_CLASS_DESCRIBED(sip_inbound_subscription, "sip_subscription", describe_inbound)
+    MEM_CLASS_DESCRIBED(sip_inbound_subscription, "sip_subscription", describe)
 
     // Limits the subscriptions of all unregistered peers together. Each subscription may last a
     // week, and a single sender can use any number of addresses of record.
@@ -55,7 +55,6 @@ public:
     sip_client& client;
 
 private:
-    static void describe_inbound(const void* object, packet& into);
     bool has_control_call() const override { return package != sip_event_package::kpml; }
     void grant(sip_tas& tas);
     void send_notify(const text& state, const SIP_Body& body);

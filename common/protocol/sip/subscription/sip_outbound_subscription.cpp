@@ -37,11 +37,6 @@ void sip_outbound_subscription::terminate(const cause_ie&) {
     expiry_timer_.stop();
 }
 
-void sip_outbound_subscription::describe_outbound(const void* object, packet& into) {
-    auto& it = *static_cast<const sip_outbound_subscription*>(object);
-    describe(const_cast<sip_outbound_subscription&>(it), "Outbound", into);
-}
-
 // ---- SUBSCRIBE
 
 // For some packages, the SUBSCRIBE must list the requested data.

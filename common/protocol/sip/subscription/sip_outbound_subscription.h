@@ -11,7 +11,7 @@ namespace tarv_os {
 // A subscription that belongs to an interface or to its registration.
 class sip_outbound_subscription final : public sip_subscription {
 public:
-    MEM_CLASS_DESCRIBED(sip_outbound_subscription, "sip_subscription", describe_outbound)
+    MEM_CLASS_DESCRIBED(sip_outbound_subscription, "sip_subscription", describe)
 
     struct config {
         sip_event_package package = sip_event_package::unknown;
@@ -52,8 +52,6 @@ public:
     const sig_party served_user, message_centre;
 
 private:
-    static void describe_outbound(const void* object, packet& into);
-
     void begin_dialog();
     SIP_Body body() const;
     bool on_success(sip_tac& tac, const SIPMessage& response);

@@ -26,10 +26,10 @@ sip_call* sip_subscription::leave() {
     return control_call;
 }
 
-void sip_subscription::describe(sip_subscription& subscription, const char* direction,
-                                packet& into) {
-    into.put_tail(lib_string("%s '%s' timer=%i/%i", direction, subscription.package_name(),
-                             subscription.remaining(), subscription.timer_interval()));
+void sip_subscription::describe(const void* object, packet& into) {
+    auto& it = const_cast<sip_subscription&>(*static_cast<const sip_subscription*>(object));
+    into.put_tail(lib_string("%s '%s' timer=%i/%i", it.inbound() ? "Inbound" : "Outbound",
+                             it.package_name(), it.remaining(), it.timer_interval()));
 }
 
 bool sip_subscription::is_microsoft_peer(const SIPMessage& message) {

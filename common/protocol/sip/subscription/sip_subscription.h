@@ -49,7 +49,8 @@ protected:
     // pass that call to release().
     sip_call* leave();
     static void release(sip_call* control_call, const cause_ie& cause = {});
-    static void describe(sip_subscription& subscription, const char* direction, packet& into);
+    // Describes subscriptions of both kinds, because they share a memory class.
+    static void describe(const void* object, packet& into);
     static bool is_microsoft_peer(const SIPMessage& message);
 
     sip_provider& provider_;

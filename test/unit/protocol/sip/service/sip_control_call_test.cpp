@@ -158,6 +158,9 @@ TEST_F(sip_gateway_service, a_subscription_abandoned_early_is_ended_after_its_re
 
 TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_call) {
     app_call& app = subscribed(fty_event_presence_subscribe{});
+    packet dump;
+    mem_client_dump("sip_subscription", dump);
+    EXPECT_TRUE(str::contains(dump.str(), "Outbound 'presence' timer="));
     notify("dialog", "active");
     EXPECT_EQ(sent(), "400");
     notify("presence", "active", "application/pidf+xml",
