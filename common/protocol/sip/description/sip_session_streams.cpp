@@ -43,11 +43,21 @@ bool sip_session_streams::fits(const std::vector<std::string>& own, role as) con
            std::equal(streams_.begin(), streams_.end(), own.begin(), fits_there);
 }
 
+// Returns the first "c=" line of the sections, or nothing if the session has one for all.
+static std::string address_line(const std::vector<std::string>& sections) {
+    for (std::string_view rest : sections)
+        while (!rest.empty())
+            if (const std::string_view line = str::take_line(rest); line.starts_with("c="))
+                return std::string(line) + "\r\n";
+    return {};
+}
+
 // Puts our sections in the order of the peer's media lines. A section prefers a line that agrees
 // with it about SRTP.
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
     std::ranges::for_each(own, sip_sdp_text::end_last_line);
+    const std::string address = address_line(own);
     // An offer of fax alone takes the place of the audio, and one of audio alone that of the fax
     // (RFC 3264, section 8.3.3).
     const auto is_new = [&](const char* kind) {
@@ -73,10 +83,11 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
                 there.is_open() && (streams_[i].is_known || from == source::other_side);
             if (!arranged[i].empty() || (answer && !can_answer))
                 continue;
+            const std::string kind = kind_at(there);
+            const bool fits_any = any_profile || kind != there.kind; // the first offer takes it
             const auto found = std::ranges::find_if(own, [&](const std::string& section) {
                 const sip_media_line here(section);
-                return here.kind == kind_at(there) &&
-                       (any_profile || here.is_srtp() == there.is_srtp()) &&
+                return here.kind == kind && (fits_any || here.is_srtp() == there.is_srtp()) &&
                        (!answer || here.is_open());
             });
             if (found == own.end())
@@ -90,7 +101,7 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
         place(true);
     for (size_t i = 0; i < streams_.size(); ++i)
         if (arranged[i].empty())
-            arranged[i] = streams_[i].line.refused();
+            arranged[i] = streams_[i].line.refused() + address; // 0.0.0.0 would mean hold
     if (!answer)
         std::ranges::move(own, std::back_inserter(arranged));
     own = std::move(arranged);

@@ -23,6 +23,8 @@ TEST(sip_session_streams, sdp_to_the_peer_fits_the_streams_that_it_has_described
         {half, "m=audio 4002 RTP/SAVP 8", offer, "m=audio 0 RTP/AVP 8;m=audio 4002 RTP/SAVP 8"},
         {"m=audio 6000 RTP/AVP 8", "m=audio 4002 RTP/SAVP 8", offer, "m=audio 4002 RTP/SAVP 8"},
         {"m=image 6000 udptl t38", "m=audio 4000 RTP/AVP 8", offer, "m=audio 4000 RTP/AVP 8"},
+        {"m=image 6000 udptl t38", "m=audio 4000 RTP/SAVP 8;m=audio 4002 RTP/AVP 8", offer,
+         "m=audio 4000 RTP/SAVP 8;m=audio 4002 RTP/AVP 8"},
         {"m=audio 6000 RTP/AVP 8;m=image 0 udptl t38", "m=image 4000 udptl t38", offer,
          "m=audio 0 RTP/AVP 8;m=image 4000 udptl t38"},
         {"m=audio 6000 RTP/AVP 8;a=inactive", "m=audio 4000 RTP/AVP 8;a=sendrecv", answer,
@@ -47,6 +49,22 @@ TEST(sip_session_streams, sdp_to_the_peer_fits_the_streams_that_it_has_described
             EXPECT_EQ(lines_of(own.join(), {"m=", "a="}), c.sent);
             sdp_text.resize(sdp_text.size() - 2);
         }
+    }
+}
+
+// SDP has an address for each stream, or one for all (RFC 4566, section 5.7). 0.0.0.0 would put the
+// call on hold.
+TEST(sip_session_streams, a_refused_stream_has_the_address_of_the_others) {
+    const std::string peers = sdp_at("10.0.0.9", "m=audio 6000 RTP/SAVP 8;m=audio 6002 RTP/AVP 8");
+    channels record;
+    const auto session = sdp::decode(peers, record);
+    sip_session_streams streams;
+    streams.note(peers, *session, record, sip_session_streams::directions::followed);
+    const std::string address = "c=IN IP4 10.0.0.8\r\n", audio = "m=audio 4000 RTP/AVP 8\r\n";
+    for (const bool one_for_all : {true, false}) {
+        sip_sdp_text own("v=0\r\n" + (one_for_all ? address + audio : audio + address));
+        streams.fit(own, sip_session_streams::source::record, sip_session_streams::role::answer);
+        EXPECT_EQ(own.sections[0], "m=audio 0 RTP/SAVP 8\r\n" + (one_for_all ? "" : address));
     }
 }
 
