@@ -56,13 +56,18 @@ void sip_answer_deadline::on_timer() {
         call_.postponed_channels.resume();
         return;
     }
+    sip_call_invites& open = call_.invites;
+    // The user has answered an offerless INVITE, but the call layer has no media yet.
+    if (sip_is_unanswered(open.opening()) && !open.update() && call_.was_connected() &&
+        call_.exchange.is(sip_exchange::app_must_offer))
+        return open.accept(*open.opening(), call_.sdp.describe_inactive());
+
     sip_client* client = call_.client();
     debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",
                   call_.name(), call_.level(), call_.call_number);
     if (sip_call_user* user = call_.call_user())
         user->report_error(error_media_negotiation, "Internal error on media negotiation");
 
-    sip_call_invites& open = call_.invites;
     if (sip_is_unanswered(open.opening()) && !open.update()) {
         if (!call_.was_connected())
             return; // early media are late, but the call may still be answered

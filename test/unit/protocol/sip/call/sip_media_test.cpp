@@ -433,6 +433,24 @@ TEST(sip_media, an_offer_after_the_answer_waits_for_the_ack) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
+// The offer of the other leg usually follows SIG_CONN at once, so the 200 waits for it.
+TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
+    sip_gateway_rig rig;
+    rig.request("INVITE");
+    app_call& app = rig.accept();
+    app.send(sig_event_conn{.media = {.channel = -1}});
+    EXPECT_EQ(rig.sent(), "");
+    rig.pass(2 * ticks_per_second);
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
+              "m=audio 9 RTP/AVP 8 0;a=inactive");
+    rig.peer.join(rig.last("200"));
+    std::ignore = rig.sent();
+    rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
+    app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
+}
+
 TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
     for (const bool has_channel : {false, true}) {
         SCOPED_TRACE(has_channel);
