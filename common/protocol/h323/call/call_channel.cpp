@@ -79,6 +79,11 @@ call_media call_channel::message_received(const h323_media_message& media) {
     return {};
 }
 
+bool call_channel::has_h245_connection() const {
+    const h323_channel* channel = get();
+    return channel && channel->has_h245_connection();
+}
+
 void call_channel::end_session() {
     if (h323_channel* channel = get())
         channel->h245_end_session();

@@ -28,7 +28,8 @@ public:
     void stop_waiting(); // call this if the channel is gone or never existed
 
     call_media message_received(const h323_media_message& media);
-    void end_session(); // SIG_END_SESSION follows when the H.245 session has ended
+    bool has_h245_connection() const; // false if H.245 is tunnelled or unused
+    void end_session();               // SIG_END_SESSION follows when the H.245 session has ended
     void close();
 
 private:

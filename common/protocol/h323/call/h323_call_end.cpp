@@ -91,8 +91,10 @@ h323_call::verdict h323_basic_call::in_disconnect_indication(call_input& in) {
 h323_call::verdict h323_basic_call::in_release_wait(call_input& in) {
     if (in.is_release())
         return defer(in);
-    if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>() &&
-        !in.is(q931_type::release_complete)) // a peer that sent it may not answer H.245
+    // A tunnelled session can't go on after the peer's last message.
+    const bool session_is_over =
+        in.is(q931_type::release_complete) && !channel().has_h245_connection();
+    if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>() && !session_is_over)
         return facilities(in);
     admission().send_drq();
     return h323_call_state::disengage;

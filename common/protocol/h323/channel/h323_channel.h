@@ -39,6 +39,7 @@ public:
     bool h245_user_channels(const call_media& user);
     void h245_init(); // ends the wait for channel_initialized() without a descriptor
     ip_addr query_local_addr(const ip_addr& destination);
+    bool has_h245_connection() const { return session_.transport.connection(); }
     void h245_end_session(); // h245_ended() follows
     void h245_close();       // the channel's user gets PH-DEACTIVATE when it has closed
     void cancel_close();     // call this if the call user needs the channel for a new call
