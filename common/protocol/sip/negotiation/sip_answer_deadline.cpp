@@ -27,10 +27,10 @@ void sip_answer_deadline::await(due when) {
     call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
                early ? "early " : "");
     const sip_tac_invite* invite = call_.invites.sent();
-    const bool connects =
-        call_.state() == sip_call_state::connected && invite &&
-        (invite->reason == sip_reinvite_reason::call_setup || sip_awaits_ack(*invite));
+    const bool sends_ack = call_.state() == sip_call_state::connected && invite;
+    const bool connects = sends_ack && invite->reason == sip_reinvite_reason::call_setup;
     timer_.start(connects || when == due::retrieval ? ack_ticks : response_ticks);
+    may_prolong_ = sends_ack && !connects && sip_awaits_ack(*invite);
     due_ = true;
     early_ = early;
 }
@@ -47,6 +47,8 @@ void sip_answer_deadline::answer_now() {
 
 void sip_answer_deadline::on_timer() {
     constexpr uint32_t error_media_negotiation = 0x70007;
+    if (std::exchange(may_prolong_, false))
+        return timer_.start(ack_ticks - response_ticks);
     due_ = false;
     if (call_.requests.has(sip_purpose::bye))
         return; // the call has ended

@@ -35,6 +35,7 @@ private:
     sys_timer timer_;
     bool due_ = false;
     bool early_ = false;
+    bool may_prolong_ = false; // the ACK of a re-INVITE waits for a second, longer interval
 };
 
 } // namespace tarv_os
