@@ -56,7 +56,7 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
     const uint32_t interval = granted_interval(tas, contact, client_.provider.settings);
     if (!interval)
         return remove(tas, contact.address == every_contact);
-    if (!is_refresh(tas, contact, interval) && !require_password(tas))
+    if (!is_refresh(tas, contact) && !require_password(tas))
         return;
 
     blocked_senders().expire(kernel::get_uptime());
@@ -118,11 +118,10 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
     return true;
 }
 
-// True if the phone only repeats its registration from the same address. This needs no credentials,
-// because it changes nothing.
-bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact,
-                                  uint32_t interval) const {
-    return client_.admission.comes_from_phone(tas) && interval >= interval_ &&
+// True if the phone repeats its registration from the same address, perhaps with another interval.
+// This needs no credentials, because the phone may also end its registration without them.
+bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact) const {
+    return client_.admission.comes_from_phone(tas) &&
            contact_ == text(sip_get_uri_with_params(contact.address));
 }
 

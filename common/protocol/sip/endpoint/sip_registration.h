@@ -62,7 +62,7 @@ private:
 
     // Functions for REGISTER requests
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
-    bool is_refresh(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval) const;
+    bool is_refresh(const sip_tas& tas, const SIP_Contact& contact) const;
     bool require_password(sip_tas& tas) const;
     void set_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
     void read_gruu(const SIPMessage& request, const SIP_Contact& contact);

@@ -60,8 +60,7 @@ TEST(sip_intruder, a_phone_is_trusted_at_the_address_where_it_registered) {
     } cases[] = {
         {"REGISTER", {}, "200"},
         {"REGISTER", {"Expires: 0\r\n"}, "200"},
-        // An interval of 30 seconds would shorten the registration.
-        {"REGISTER", {"Expires: 30\r\n"}, "401"},
+        {"REGISTER", {"Expires: 30\r\n"}, "200"},
         {"MESSAGE", {}, "200"},
         {"PUBLISH", typed("application/pidf+xml", "<presence/>", "Event: presence\r\n"), "200"},
         {"SUBSCRIBE", {"Event: presence\r\n"}, "401"},
