@@ -67,7 +67,7 @@ void ras_endpoint::on_link_ready() {
     const h323_settings& settings = owner_.settings();
     if (state_ != state::starting)
         return;
-    if (link_.is_searching() || !settings.key.empty() || !settings.registers()) {
+    if (link_.is_searching() || !settings.key.empty()) {
         state_ = state::discovering;
         send_grq();
     } else {

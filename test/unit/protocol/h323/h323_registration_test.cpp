@@ -600,11 +600,13 @@ TEST_F(h323_endpoint, follows_four_redirections) {
 }
 
 TEST_F(h323_endpoint, an_endpoint_that_only_discovers_keeps_asking) {
-    h323_line& scout = a.create_line({.addr = b.addr, .voip_type = voip_type::discovery});
+    h323_line& scout = a.create_line({.voip_type = voip_type::discovery});
     scout.send(ras_event_start{});
     EXPECT_EQ(hex(last_ras<ras::gatekeeper_request>().aliases),
               hex(h323_aliases(kernel::get_serial_number())));
-    gatekeeper.answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here});
+    gatekeeper.other = {a.addr, last_ras<ras::gatekeeper_request>().ras_address.port};
+    gatekeeper.send(ras_seen.back().number,
+                    ras::gatekeeper_confirm{.ras_address = gatekeeper.here});
     run_for(ticks_per_second);
     EXPECT_EQ(wire(), "GRQ GCF GRQ");
     EXPECT_EQ(scout.last<ras_event_discovery_confirm>().port, 1719);
