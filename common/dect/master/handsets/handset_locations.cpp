@@ -247,10 +247,10 @@ void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
     move_calls(endpoint, there);
 }
 
-// Calls that no radio has answered yet also ring at the new radio.
+// Calls that the handset hasn't answered yet also ring at the new radio.
 void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
     for (leg_offer& offer : endpoint.offered_calls())
-        if (!offer.selected() && !offer.has_radio(radio))
+        if (!offer.is_answered() && !offer.has_radio(radio))
             master_.calls.offer(offer.call(), radio, leg_offer::leg_kind::paged);
 }
 

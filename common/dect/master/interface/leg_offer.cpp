@@ -33,8 +33,10 @@ void leg_offer::remove(dectmaster_radio_call_if& leg) {
         return;
     leg.call_ = nullptr;
     std::erase(legs_, &leg);
-    if (selected_ == &leg)
-        selected_ = nullptr;
+    if (selected_ != &leg)
+        return;
+    selected_ = nullptr;
+    answered_ = false;
 }
 
 dectmaster_radio_call_if* leg_offer::release_selected() {
@@ -51,6 +53,18 @@ void leg_offer::select(dectmaster_radio_call_if& leg) {
     selected_ = &leg;
     leg.selected();
     clear_others(&leg);
+}
+
+void leg_offer::handset_is_at(const dectmaster_radio_call_if& leg) {
+    if (!selected_ || selected_ == &leg || answered_)
+        return;
+    release_selected()->send(sig_event_disc{.cause = cause_ie::of(cause_answered_elsewhere)});
+}
+
+void leg_offer::answered() {
+    answered_ = true;
+    if (selected_)
+        clear_others(selected_);
 }
 
 void leg_offer::open(sig_event_setup setup, const std::vector<event>& facilities) {

@@ -33,6 +33,12 @@ public:
     void select(dectmaster_radio_call_if& leg); // clears the other legs with "answered elsewhere"
     void remove(dectmaster_radio_call_if& leg);
     dectmaster_radio_call_if* release_selected(); // leaves the call without a selected leg
+    // Call this before the call handles the first event of a leg that rings or has been answered. A
+    // handset that moves while it rings also rings at its new radio, whose leg then replaces the
+    // selected one.
+    void handset_is_at(const dectmaster_radio_call_if& leg);
+    void answered(); // also clears the legs at radios where the handset no longer is
+    bool is_answered() const { return answered_; } // until the selected leg ends
 
     // Removes all legs, the selected one last, and sends each of them a copy of `rel`.
     void release_all(const event& rel);
@@ -60,6 +66,7 @@ private:
     dectmaster_call_if& call_;
     std::vector<dectmaster_radio_call_if*> legs_;
     dectmaster_radio_call_if* selected_ = nullptr;
+    bool answered_ = false;
     std::optional<sig_event_setup> setup_;
     std::vector<event> facilities_;
     std::string paged_;

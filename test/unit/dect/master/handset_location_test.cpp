@@ -238,18 +238,28 @@ TEST(handset_locations, a_changed_user_keeps_the_location_of_the_handset) {
 }
 
 TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_radio) {
-    for (const bool answered : {true, false}) {
+    enum state : uint8_t { paged, rings, answered };
+    for (const state call : {paged, rings, answered}) {
         dect_call_rig rig;
         rig.locate(rig.kitchen);
         const fake_call_ptr pbx = rig.call_handset();
         const fake_call_ptr kitchen = rig.ringing_at(rig.kitchen);
         ASSERT_TRUE(pbx && kitchen);
-        if (answered)
+        if (call != paged)
+            kitchen->alert();
+        if (call == answered)
             kitchen->answer();
         rig.lobby.send(handset_location{.ipei = rig.ipei});
         rig.kitchen.send(location_cancel_confirm{.ipei = rig.ipei});
         const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
-        EXPECT_EQ(static_cast<bool>(lobby), !answered);
+        EXPECT_EQ(static_cast<bool>(lobby), call != answered);
+        if (call == rings) { // the old radio gives up after the answer
+            lobby->answer();
+            kitchen->hang_up(cause_no_user_responding);
+            EXPECT_FALSE(pbx->is_over());
+            pbx->send(sig_event_info{.display = octets("A", 1)});
+            EXPECT_EQ(byte_view(lobby->last<sig_event_info>().display).characters(), "A");
+        }
         pbx->hang_up();
     }
 }
