@@ -108,10 +108,14 @@ void webfax_ch::channel_connect() {
 }
 
 // Starts the fax when the call has T.38 and the direction is known. The called side requests T.38.
+// A call without T.38 answers each request with its audio codec, so the requests must end.
 void webfax_ch::start() {
+    constexpr int max_requests = 5;
     const bool incoming = direction_ == fax_direction::incoming;
-    if (state_ == state::audio && incoming && coder_)
+    if (state_ == state::audio && incoming && coder_ && t38_requests_ < max_requests) {
+        ++t38_requests_;
         request_t38();
+    }
     if (state_ != state::t38 || direction_ == fax_direction::unknown ||
         std::exchange(has_started_, true))
         return;

@@ -185,6 +185,21 @@ TEST(webfax, reports_the_cause_of_a_failure) {
         << call.received;
 }
 
+TEST(webfax, stops_asking_a_call_that_always_answers_with_audio) {
+    fax_call call;
+    call.order("/in.sff?direction=incoming");
+    call.connect(coder::g711a);
+    size_t answered = 0;
+    while (answered < call.received.size() && answered < 1000) {
+        answered = call.received.size();
+        call.send_event(channel_event_init{{.coder = coder::g711a}});
+    }
+    EXPECT_LT(answered, 1000u);
+    run_for(121 * 50);
+    EXPECT_TRUE(call.received.ends_with("DISCaborted?cause=timeout&description=T.38 connection\n"))
+        << call.received;
+}
+
 TEST(webfax, sends_the_calling_tone_until_it_requests_t38) {
     const struct {
         uint16_t coder, packet_ms;
