@@ -240,6 +240,7 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
 
 // All phones of a user ring, but only one registration of a gateway gets the call.
 bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
+    const endpoint_addr unknown; // a user of another PBX doesn't have that PBX's name
     bool rings = false;
     for (const pbx_registration* endpoint : user.registrations().all()) {
         if (endpoint->retired() || (rings && user.kind() == user_kind::gateway))
@@ -249,7 +250,10 @@ bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
             own.setup.cgpn == caller().parties().own.number)
             own.setup.cgpn = address_seen_by(caller(), &user).number;
         announce(caller(), user, own.facilities);
-        rings |= place_leg(pbx_, &caller(), leg_target::of(*endpoint), std::move(own)) != nullptr;
+        leg_target target = leg_target::of(*endpoint);
+        if (pbx_.peers().is_pbx(user))
+            target.called = &unknown;
+        rings |= place_leg(pbx_, &caller(), target, std::move(own)) != nullptr;
     }
     return rings;
 }

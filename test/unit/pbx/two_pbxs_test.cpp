@@ -190,6 +190,19 @@ TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
 
+// The slave doesn't know Cleo. Ben calls her and transfers her to Dora.
+TEST(two_pbxs, a_user_of_the_master_is_not_named_after_it) {
+    four_phones rig;
+    const fake_call_ptr out = rig.ben.dial("30");
+    rig.cleo.call()->answer();
+    run_for(ticks_per_second);
+    out->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+    const sig_event_setup& setup = rig.dora.call()->setup();
+    EXPECT_EQ(setup.cgpn.digits(), "30");
+    EXPECT_FALSE(
+        find_facility<fty_event_name_identification>(fty_packets_to_events(setup.facilities)));
+}
+
 static void join(fake_call& held, fake_call& active) {
     active.send_facility(fty_event_ct_identify{});
     held.send_facility(fty_event_ct_initiate{.id = active.last<fty_event_ct_identify_result>().id});
