@@ -74,6 +74,8 @@ route_result pbx_mobility_call::call_mobile() {
     pbx_connector_api& out = phone_.make_caller();
     leg_parties& parties = out.parties();
     parties.own = line->parties().remote;
+    if (const pbx_connector_api* caller = line->links().peer_or_caller())
+        parties.own.number = address_seen_by(*caller, out.user()).number;
     if (stored_setup_)
         parties.own.set_number(owner_.address().number);
     parties.remote.set_number(identity_.address.number);
