@@ -100,8 +100,10 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
             conn.cn.digits() != own.number.digits())
             own.cn = own.dn = {}; // another user of the other PBX has answered
-        if (conn.cn)
+        if (conn.cn) {
             own.set_number(conn.cn);
+            conn.cn = address_seen_by(leg, caller.user()).number;
+        }
     } else {
         if (conn.cn.is_restricted())
             leg.parties().own.number.set_restricted(true);

@@ -190,6 +190,35 @@ TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
 
+TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_master) {
+    constexpr const char* branch =
+        "<user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
+        "<pseudo type='loc' esc='0'/></user>";
+    two_offices rig{southern_pbx, branch,
+                    "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+                    "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
+                    "<user cn='Ben' h323='ben' e164='20' node='branch' loc='south'/>"};
+    rig.slave.put_entry("branch", {{"h323", "branch"},
+                                   {"e164", "7"},
+                                   {"node", "root"},
+                                   {"pbx", "<pseudo type='loc' esc='0'/>"}});
+    rig.slave.put_entry("ben", {{"h323", "ben"}, {"e164", "20"}, {"node", "branch"}});
+    const pbx_phone anna = rig.master.register_phone("anna"),
+                    cleo = rig.master.register_phone("cleo"), ben = rig.slave.register_phone("ben");
+
+    const fake_call_ptr out = anna.dial("720"), in = ben.call();
+    ASSERT_TRUE(in);
+    EXPECT_EQ(in->setup().cgpn.digits(), "010");
+    in->answer();
+    out->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    cleo.call()->answer();
+    EXPECT_EQ(in->last<fty_event_ct_complete>().redirection.number.digits(), "030");
+
+    const fake_call_ptr second = ben.dial("010");
+    anna.call()->answer();
+    EXPECT_EQ(second->last<sig_event_conn>().cn.digits(), "010");
+}
+
 // The slave doesn't know Cleo. Ben calls her and transfers her to Dora.
 TEST(two_pbxs, a_user_of_the_master_is_not_named_after_it) {
     four_phones rig;
