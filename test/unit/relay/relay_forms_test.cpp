@@ -32,25 +32,33 @@ TEST(relay_forms, saving_the_number_maps_keeps_all_else_of_an_interface) {
     }
 }
 
-// Some switches aren't shown in XML, so look for them in the written line.
-TEST(relay_forms, saving_the_number_maps_keeps_each_switch_of_an_interface) {
+// Some options aren't shown in XML, so read the written line again. Number plans are replaced by
+// the maps that they stand for.
+TEST(relay_forms, saving_the_number_maps_keeps_each_option_of_an_interface) {
     const std::pair<interface_kind, interface_line (*)(arguments)> kinds[] = {
         {interface_kind::voip, read_gateway_line},
         {interface_kind::phys, read_port_line},
         {interface_kind::sip, read_sip_line}};
-    for (const auto& [kind, read] : kinds) {
+    for (const auto& [kind, read_line] : kinds) {
+        const auto read = [&](std::string options) {
+            options.insert(0, "- IF1 - - -");
+            return read_line(lib_tokenize(options.data(), 50).words).own;
+        };
         for (const interface_option& option : interface_option::all()) {
-            if (option.takes != interface_option::value::none || !option.is_for(kind))
+            if (!option.is_for(kind) || option.lines == std::string_view("I"))
                 continue;
-            const std::string word = lib_string("/%s", option.name);
-            const char* const line[] = {"", "IF1", "-", "-", "-", word.c_str(), "on"};
-            const interface_settings own = read(arguments(line)).own;
-            const std::string saved =
-                write_interface({own, own.protocol, nullptr, voip_protocol::none},
-                                {.number_maps = ""})
-                    .options;
-            EXPECT_TRUE(str::contains(saved + ' ', ' ' + word + ' '))
-                << interface_kind_name(kind) << word << ':' << saved;
+            // Each option accepts at least one of these values.
+            for (const char* value : {"on", "2", "192.0.2.1", "enum", "TSIP", "AES128/32", "DTLS",
+                                      "open-federation", "G711U"}) {
+                const interface_settings own =
+                    read(lib_string(" /addr 192.0.2.9 /%s %s", option.name, value));
+                const std::string saved =
+                    write_interface({own, own.protocol, nullptr, voip_protocol::none},
+                                    {.number_maps = ""})
+                        .options;
+                EXPECT_EQ(option.stored(read(saved)), option.stored(own))
+                    << interface_kind_name(kind) << " /" << option.name << ':' << saved;
+            }
         }
     }
 }
