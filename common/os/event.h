@@ -192,8 +192,8 @@ public:
     // Events still queued for this serial are dropped. Events that it has sent still arrive.
     virtual ~serial();
 
-    // Returns the object's interface with that number, or null. The pointer has exactly the
-    // interface's type: use get_interface<I>().
+    // Returns the object's interface with that number, or null. Call get_interface<I>() instead: it
+    // casts the result back, so an override must return a pointer to exactly that interface.
     virtual void* get_interface(interface_id) { return nullptr; }
 
     // Whatever the handler doesn't move out of the event is destroyed with it. The sender may no

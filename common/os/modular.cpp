@@ -91,7 +91,9 @@ void modular::serial_event(serial* sender, event& e) {
         return;
     const auto* upload = e.as<module_event_upload>();
     const auto* message = e.as<module_event_message>();
-    if ((upload && !upload->context) || (message && !message->context) ||
+    const bool belongs_to_no_session =
+        (upload && !upload->context) || (message && !message->context);
+    if (belongs_to_no_session ||
         !dispatch<&modular::on_close, &modular::on_login, &modular::on_login_digest,
                   &modular::on_logout, &modular::on_cmd, &modular::on_upload, &modular::on_message>(
             *this, e, *sender))

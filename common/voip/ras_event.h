@@ -53,7 +53,8 @@ struct ras_event_discovery_confirm {
     ip_addr addr;
     uint16_t port = 0;
     octets password;
-    context_t connection = 0; // number of the connection or the signaling
+    // The signaling whose own password counts, as a number: its address, for find_signaling().
+    context_t password_holder = 0;
     std::optional<security_id> id;
 };
 

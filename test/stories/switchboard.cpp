@@ -388,18 +388,19 @@ private:
 
     // ---- Transfers
 
-    // Calls the sender of a transferred party back, because no one took the call.
-    void recalls(member& sender, const side& party) {
-        const fake_call_ptr again = rings_at(sender);
+    // No one has taken the call of a transferred party, so the PBX calls the user back who has
+    // transferred it.
+    void recalls(member& user, const side& party) {
+        const fake_call_ptr again = rings_at(user);
         again->alert();
-        tell(lib_string("%s is called back", sender.name));
+        tell(lib_string("%s is called back", user.name));
         if (one_in(3)) {
             tell("and declines");
             again->hang_up(cause_call_rejected);
-            return must_end({again, party.call}, sender);
+            return must_end({again, party.call}, user);
         }
-        takes_next(sender, again);
-        talks_.push_back({party, {&sender, again}, true});
+        takes_next(user, again);
+        talks_.push_back({party, {&user, again}, true});
     }
     // The target of a transfer rings, and answers or declines the party's call.
     bool takes(member& target, const side& party, const fake_call_ptr& in) {

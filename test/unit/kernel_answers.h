@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Any other kernel call fails the test.
+// A kernel call for anything else fails the test.
 class kernel_answers final : public no_script {
 public:
     uint32_t random = 0x12345678;

@@ -119,6 +119,7 @@ void system_object::read_settings(const std::string& value) {
     dect_ = value;
     const system_settings before = settings_;
     settings_ = system_settings::read_xml(document.root(), keying_);
+    // These two come from the master's options, and aren't stored in the directory.
     settings_.inband_dtmf = before.inband_dtmf;
     settings_.short_busy_tone = before.short_busy_tone;
     settings_read_ = true;

@@ -5,9 +5,9 @@
 
 namespace tarv_os {
 
-// Owns one socket per flow for IPv4 and IPv6, as far as there is a provider, and two for multicast.
-// The sockets of the primary address family carry the media. The others are used if ICE selects
-// them.
+// Owns the sockets of a media channel: for RTP, RTCP and perhaps T.38 one socket each over IPv4 and
+// IPv6, and two for multicast. Those of the primary address family carry the media. The others are
+// used if ICE selects them.
 class rtp_sockets final : public ice_sockets {
 public:
     static ip_family primary_for(const ip_addr& own, const media_services& services);

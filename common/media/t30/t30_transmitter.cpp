@@ -105,6 +105,7 @@ void t30_transmitter::send_data() {
     const bool v21 = rate_ == v21_rate;
     const uint32_t interval = v21 && ahead_ >= units_a_tick ? 2 : 1;
     const auto early = static_cast<int>(std::max<int64_t>(ahead_, 0) * rate_ / units_an_octet);
+    // V.21 needs more than a tick for an octet, so it gets single octets, up to two ticks early.
     const int room = v21 ? ahead_ < 2 * units_a_tick : std::max(rate_ / 400 - early, 0);
 
     packet& data = current_.data;

@@ -200,7 +200,8 @@ void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
         return close(busy);
     const bool declined = line->state().has_seen(call_message::x_alert) &&
                           (cause.is(cause_user_busy) || cause.is(cause_call_rejected));
-    const bool busy_for_all = cause.is(cause_user_busy) && owner_.settings().busy_out == 0u;
+    const bool busy_for_all =
+        cause.is(cause_user_busy) && owner_.settings().is_busy_with_any_phone();
     if (!declined && !busy_for_all)
         return close(cause);
     for (pbx_connector_api* other : caller->links().called_legs())

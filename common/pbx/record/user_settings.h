@@ -20,6 +20,8 @@ struct user_settings {
     std::optional<std::string> cd_filter;
     std::optional<uint32_t> cfnr;     // no-reply timeout in seconds; 0: the PBX's timeout
     std::optional<uint32_t> busy_out; // number of calls that make the user busy
+    // "twin" in forms: the user is busy as soon as one phone is.
+    bool is_busy_with_any_phone() const { return busy_out == 0u; }
     std::optional<bool> rej_ext;
     std::optional<bool> no_disc;
     std::optional<bool> dnd;

@@ -304,9 +304,8 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
     const bool own_phone = user && called_leg.user() == user;
     const bool declined = own_phone && called_leg.state().has_seen(call_message::x_alert) &&
                           cause.is(cause_call_rejected);
-    // If a single call makes the user busy, the user is busy as soon as one phone is.
     const bool busy_for_all =
-        own_phone && cause.is(cause_user_busy) && user->settings().busy_out == 0u;
+        own_phone && cause.is(cause_user_busy) && user->settings().is_busy_with_any_phone();
 
     if (!busy_for_all) {
         while (!found_busy_ && !declined && !delayed_forks_.empty() && !still_rings(caller()))

@@ -178,8 +178,8 @@ route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, routed_setup rout
     return result;
 }
 
-// Until the call has been sent to the line, the caller has the number that the line gets, so
-// observers see that number, too.
+// The line may get another calling number than the caller's own. Until the call has been sent, the
+// caller's leg has that number, too, so observers see it.
 route_result pbx_trunk_user::call_out(pbx_connector_api& leg, routed_setup routed) {
     endpoint_addr& caller = leg.parties().own;
     const endpoint_addr real_caller = caller;

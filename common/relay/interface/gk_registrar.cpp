@@ -82,7 +82,7 @@ void gk_registrar::discovery(ras_event_discovery& e, serial* gatekeeper) {
              ras_event_discovery_confirm{.context = e.context,
                                          .addr = e.addr,
                                          .port = e.port,
-                                         .connection = reinterpret_cast<context_t>(sig)});
+                                         .password_holder = reinterpret_cast<context_t>(sig)});
 }
 
 void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {

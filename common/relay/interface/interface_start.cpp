@@ -53,6 +53,7 @@ serial_ptr<call> gk_interface_table::listen(gk_interface& interface, uint32_t op
 }
 
 void gk_interface_table::start_port(gk_interface& port, signaling& line) {
+    // "!p" is only shown in listings. The word holds at most 15 characters.
     if (kernel::get_mode("", "PCM_SWITCH") && port.settings_.flags.size() + strlen("!p") < 16)
         port.settings_.flags += "!p";
     port.sig_ = line;

@@ -11,8 +11,8 @@ cause_ie cause_of_private_network(uint32_t value) {
 }
 
 // One search through the routes. After the search has selected a map, it continues, to find out
-// whether there is another destination for a retry. The second pass includes the maps that only
-// rewrite numbers.
+// whether there is another destination for a retry. The second pass skips all maps with a
+// destination: it only finds out whether a map that rewrites numbers would match a longer number.
 class route_search {
 public:
     route_search(const gk_route_table& routes, const gk_interface_table& interfaces,

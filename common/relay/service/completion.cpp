@@ -16,9 +16,9 @@ static bool begins_with(const party_number& stored, const party_number& of_leg) 
     return stored.digits().starts_with(of_leg.digits());
 }
 
-void offer_completion(const relay_connector& to, packet_list& facilities) {
-    if (to.at.scn && to.entity.interprets())
-        prepend(facilities, to.encode(fty_event_q950_cc_t_available{}));
+void offer_completion(const relay_connector& caller, packet_list& facilities) {
+    if (caller.at.scn && caller.entity.interprets())
+        prepend(facilities, caller.encode(fty_event_q950_cc_t_available{}));
 }
 
 // ---- The records

@@ -49,7 +49,8 @@ private:
     uint8_t pending_reference_ = 0; // the request whose status was queried last; 0 if none
 };
 
-// If the caller uses ISDN, adds an offer of call completion to the facilities.
-void offer_completion(const relay_connector& to, packet_list& facilities);
+// Adds an offer of call completion to the facilities for a caller. Does nothing unless the caller
+// uses ISDN and the call translates facilities.
+void offer_completion(const relay_connector& caller, packet_list& facilities);
 
 } // namespace tarv_os

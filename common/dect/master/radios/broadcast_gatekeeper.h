@@ -28,7 +28,7 @@ public:
     dectmaster_reg_if* find(context_t handle) const; // null if not found
     // Registration of the radio with that name.
     dectmaster_reg_if* find_name(std::string_view name) const;
-    std::string document() const; // "bc-regs"
+    std::string document() const; // the registrations as the XML element "bc-regs"
     void closed(serial* object);  // call when the object has sent SERIAL_CLOSE
 
 private:

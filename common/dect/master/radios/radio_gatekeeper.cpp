@@ -95,7 +95,7 @@ void radio_gatekeeper::on_discovery(ras_event_discovery& e) {
                                        .addr = e.addr,
                                        .port = e.port,
                                        .password = master_.registration_key(),
-                                       .connection = reinterpret_cast<context_t>(stack())});
+                                       .password_holder = reinterpret_cast<context_t>(stack())});
 }
 
 // ---- Registration

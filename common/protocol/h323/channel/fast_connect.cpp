@@ -18,8 +18,8 @@ bool fast_connect::efc_allowed() const {
     return (settings.fast_start || setup_received_) && settings.tunneling && !settings.no_efc;
 }
 
-// Selects the keys that encrypt the media of a proposal and its answer. False if H.235 requires
-// keys that don't match; the call then ends.
+// Selects the SRTP keys for a proposal and its answer. Returns false if the call uses H.235 media
+// security, but the two sides have different cipher suites. The call then ends.
 bool fast_connect::choose_keys() {
     if (h235_key_ && local_.own().key.suite != peer_.key.suite) {
         call_.media_alarm(0x60005, "SRTP Key Mismatch");

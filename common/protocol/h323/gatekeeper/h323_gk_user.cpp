@@ -100,7 +100,8 @@ void h323_gk_user::on_discovery_confirm(ras_event_discovery_confirm& e) {
     client.log("DISCOVER-OK");
 
     bounded_octets<32> password(byte_view(e.password));
-    h323_signaling* with_key = provider_.find_signaling(reinterpret_cast<signaling*>(e.connection));
+    h323_signaling* with_key =
+        provider_.find_signaling(reinterpret_cast<signaling*>(e.password_holder));
     if (with_key && !with_key->settings().key.empty())
         password = with_key->settings().key;
     client.discovered({.password = octets(password.view()),

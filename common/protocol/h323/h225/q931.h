@@ -55,7 +55,7 @@ struct q931_reference {
 };
 constexpr q931_reference q931_dummy_reference{.length = 0};
 
-// A received message, with its elements that are complete and in order.
+// A received message. Elements that are cut off or out of order are left out.
 class q931_message {
 public:
     // None if the message ends inside its header, or its call reference has more than two octets.

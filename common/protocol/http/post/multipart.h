@@ -21,8 +21,8 @@ public:
 
     bool has_file() const { return state_ == state::file; }
     bool file_complete() const { return file_complete_; }
-    // Until the file is complete, this assumes that no part follows it. 0: a chunked body doesn't
-    // tell its length in advance.
+    // Before the file is complete, this is an estimate: the rest of the body, as if no part
+    // followed the file. It is 0 for a chunked body, whose length isn't known in advance.
     uint32_t file_length() const {
         return chunked_ && !file_complete_ ? 0 : static_cast<uint32_t>(file_length_);
     }

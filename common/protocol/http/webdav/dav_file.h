@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// The provider creates the handle, and gets it back once it is closed.
+// Holds a file or directory object of a file provider. The provider gets the object back once it
+// has closed.
 class dav_handle {
 public:
     explicit dav_handle(serial& user) : user_(user) {}

@@ -39,7 +39,8 @@ public:
     // refresh() and unlock() apply to the lock whose token is in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
-    // Deletes the locks of a resource, and of all that a folder has held (RFC 4918, 9.6 and 9.9).
+    // Deletes the locks of a resource that was deleted or moved. If it was a folder, also deletes
+    // the locks of everything in it (RFC 4918, 9.6 and 9.9).
     void remove_all(const dav_path& path);
 
     // Newest lock of the path; null if there is none.

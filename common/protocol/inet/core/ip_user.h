@@ -55,7 +55,7 @@ struct ip_layer_factories {
 // The layers of the module "ip". A test program may replace them.
 inline constinit ip_layer_factories the_ip4_layers;
 
-// The two layers of one stack, with the code that both stacks share.
+// TCP and UDP of one IP stack. The module "ip" has such a pair, and so has "ip6".
 struct ip_layers {
     ip_layers(const ip_layer_factories& factories, ip_api& api, serial& stack)
         : tcp(factories.tcp(api, stack)), udp(factories.udp(api, stack)) {}

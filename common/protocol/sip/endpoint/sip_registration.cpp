@@ -49,7 +49,7 @@ static sip_password password_in(const ras_event_discovery_confirm& confirm,
     if (!confirm.password.empty())
         return sip_password::from_protected({confirm.password.data(), confirm.password.size()});
     const sip_signaling* sig_app =
-        provider.find_signaling(reinterpret_cast<const signaling*>(confirm.connection));
+        provider.find_signaling(reinterpret_cast<const signaling*>(confirm.password_holder));
     return sig_app ? sig_app->config.account.password : sip_password();
 }
 

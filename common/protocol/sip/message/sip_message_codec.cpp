@@ -170,8 +170,8 @@ std::string SIPMessage::header_text() const {
         const auto row = static_cast<sip_header>(i);
         for (size_t n = 0; n < count_header(row); ++n)
             write_line(row, header(row, n));
-        // Content-Length is sent even if the buffer is full. Otherwise a peer would take the body
-        // for the next message.
+        // encode() can't add Content-Length to a full message, so write it here. Without it, a peer
+        // would take the body for the next message.
         if (row == sip_header::content_length && !has_header(row) && !body_.empty())
             write_line(row, std::to_string(body_.length()));
     }

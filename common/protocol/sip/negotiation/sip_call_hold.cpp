@@ -136,7 +136,7 @@ void sip_call_hold::peer_joins_parties() {
         peer_offers_to_talk();
 }
 
-bool sip_call_hold::take_late_retrieval() {
+bool sip_call_hold::take_retrieval_by_answer() {
     if (peer_holds_ != hold::by_notice || mode_ != direction::sendrecv)
         return false;
     peer_holds_ = hold::no;

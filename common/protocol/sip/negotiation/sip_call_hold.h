@@ -21,7 +21,8 @@
 //   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
 // - New SDP text from the call layer keeps its own direction.
 // - The offer in response to an offerless re-INVITE is "sendrecv", but with ICE it keeps the hold.
-// - An answer is limited to what the peer's offer allows (sip_session_streams::fit).
+// - An answer is limited to what the peer's offer allows (sip_session_streams::fit). To change only
+//   what answers say, change it there: the directions here are also the state of the two holds.
 #pragma once
 
 #include "common/media/sdp/sdp.h"
@@ -61,9 +62,10 @@ public:
     void peer_sends_and_receives() { peer_was_held_ = app_holds_ != hold::no; }
     void peer_retrieves();     // ends a hold by request, but keeps the direction
     void peer_joins_parties(); // ends a hold by notice, because the peer transfers the call
-    // The call layer has retrieved a peer that held the call by notice before. True, but only once,
-    // if the peer has answered that it doesn't hold any more.
-    bool take_late_retrieval();
+    // Call this after the peer's answer to our re-INVITE. Returns true if the peer held the call by
+    // notice, but has now accepted "sendrecv", so it has retrieved the call. The next call returns
+    // false.
+    bool take_retrieval_by_answer();
 
     // The peer's offer may hold or retrieve the call. If the offer is refused, that doesn't count.
     void save() { before_ = {peer_holds_, mode_}; }

@@ -78,6 +78,7 @@ static bool handle_notification(sip_client& client, const SIPMessage& notify,
 void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note_function("recv_notify");
     if (admission.require_interface(tas, request, "recv_notify")) {
+        // The server reports its mode by the name of the event. Only the call layer understands it.
         const std::string_view event_text = request.header(sip_header::event);
         if (str::after_prefix(event_text, "server-mode-") && sig_app->registrations.up() &&
             !sip_bypasses_server(*sig_app, tas.source_addr())) {

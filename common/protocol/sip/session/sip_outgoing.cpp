@@ -198,7 +198,7 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
     }
-    if (negotiates_media(reason) && call.hold.take_late_retrieval())
+    if (negotiates_media(reason) && call.hold.take_retrieval_by_answer())
         call.report_facility(fty_event_retrieve_notify{});
 }
 

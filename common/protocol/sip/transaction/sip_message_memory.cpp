@@ -99,8 +99,9 @@ static bool is_unacknowledged_rejection(const sip_transaction& request) {
     return invite.was_answered_three_times() && !invite.in_dialog;
 }
 
-// Over UDP, the owner of an unanswered NOTIFY is notified of a timeout, and ends the subscription
-// if the subscriber isn't registered. Over TCP the peer may not have had time for an answer.
+// Ends a NOTIFY without a response, or a rejected INVITE without its ACK. Over UDP, the owner of
+// the NOTIFY is notified, and ends the subscription if the subscriber isn't registered. Over TCP it
+// isn't notified, because the subscriber may only be slow.
 static void give_up(sip_transaction& unanswered) {
     if (unanswered.is_client() && !unanswered.transport()->reliable())
         unanswered.transport_error(sip_no_transport_error);

@@ -89,7 +89,8 @@ public:
 private:
     static constexpr const char* names[] = {"Anna", "Ben", "Carla", "Dan"};
     struct wanted_values {
-        // The last change by the PBX and by the DECT user database: its number and the value.
+        // The number and the value of the last change. The PBX changes `text`, and the DECT user
+        // database changes `auth`.
         std::pair<unsigned, std::string> text;
         std::pair<unsigned, std::string> auth;
     };

@@ -35,7 +35,7 @@ void nd_link::send_nd(const ip_addr& src, const ip_addr& dst, nd_message message
 // ---- Time
 
 uint64_t nd_clock::ms() {
-    static uint64_t last_stamp = 0; // extended, so that it doesn't wrap
+    static uint64_t last_stamp = 0; // the kernel's time stamp, with 64 bits so that it doesn't wrap
     if (!ms_) {
         last_stamp += static_cast<uint32_t>(kernel::get_timestamp() - last_stamp);
         ms_ = last_stamp / 8;

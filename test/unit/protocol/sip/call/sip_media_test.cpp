@@ -297,8 +297,9 @@ TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
     }
 }
 
-// The SDP of a held peer can't tell that the peer has retrieved, too. A transfer then makes the
-// retrieving INVITE obsolete, so only the answer to the next one counts.
+// While both sides hold, the peer's SDP can't show that it has retrieved the call. Its answer to
+// our retrieval does. After a transfer a second INVITE follows, and only the answer to that one
+// counts.
 TEST(sip_media, after_a_transfer_the_next_answer_tells_whether_the_peer_still_holds) {
     for (const bool holds : {true, false}) {
         sip_gateway_rig rig;

@@ -484,7 +484,8 @@ TEST(sip_facility, a_transfer_by_a_holding_peer_includes_the_retrieval) {
                                   "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
-// The peer's media ended when it held the call. The transfer target has media of its own.
+// The peer closed its media when it held the call. So the call layer at once gets an offer without
+// an address, and can connect the transfer target.
 TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) {
     talking_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});

@@ -226,7 +226,7 @@ TEST(sip_registrar, the_password_may_be_that_of_an_interface) {
         rig.request("REGISTER", {rig.signature()});
         rig.gatekeeper.send(ras_event_discovery_confirm{
             .context = rig.gatekeeper.last<ras_event_discovery>().context,
-            .connection = reinterpret_cast<context_t>(&own)});
+            .password_holder = reinterpret_cast<context_t>(&own)});
         ASSERT_EQ(rig.sent(), expected);
         rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
     }
