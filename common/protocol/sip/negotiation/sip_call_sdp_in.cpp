@@ -221,8 +221,10 @@ bool received_sdp::restarts_ice() const {
 void received_sdp::follow_direction() {
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
-    const bool ends_hold =
-        direction_ == direction::sendrecv && call_.state() == sip_call_state::suspended;
+    // After the call layer's retrieval, the mode is "sendrecv" even if the peer still holds.
+    const bool ends_hold = direction_ == direction::sendrecv &&
+                           (call_.state() == sip_call_state::suspended ||
+                            (carrier_ == carrier::request && call_.hold.is_held_by_peer()));
     if (session_ && direction_ == direction::sendrecv)
         call_.hold.peer_sends_and_receives();
     if (direction_ == mode && !both_listen && !ends_hold)

@@ -425,6 +425,21 @@ TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
+// The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
+TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
+    rig.request("INVITE", {.body = sdp_of_peer(3, {}, 6100)});
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    rig.request("ACK");
+    std::ignore = rig.sent();
+    rig.request("INVITE", {.body = sdp_of_peer(4, "a=inactive\r\n", 6100)});
+    EXPECT_EQ(rig.sent(), "200");
+}
+
 // After "sendrecv", a held peer with ICE would check the closed ports, and then end the call.
 TEST(sip_facility, with_ice_an_offer_that_a_held_peer_has_requested_keeps_the_hold) {
     for (const bool with_ice : {false, true}) {
@@ -538,6 +553,19 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
         EXPECT_EQ(rig.app.received(),
                   "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
     }
+}
+
+// Otherwise the other party would remain on hold, and the peer wouldn't hear it.
+TEST(sip_facility, a_peer_retrieves_while_the_retrieval_of_the_call_layer_waits_for_an_offer) {
+    talking_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer(2, "a=sendonly\r\n")});
+    rig.request("ACK");
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    std::ignore = rig.app.received();
+    rig.request("INVITE", {.body = sdp_of_peer(4)});
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS");
 }
 
 // Otherwise the peer would expect media from a party that has closed them.
