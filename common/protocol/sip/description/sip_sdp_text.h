@@ -47,6 +47,9 @@ struct sip_sdp_text {
     // True for RTP/AVP with an SDES key. Many phones offer optional SRTP in this way, and some
     // later refuse any other profile.
     bool has_optional_key() const;
+    // Gives the video the SDES key that it has in the other leg's description. A channels record
+    // has only one key, that of the audio.
+    void take_video_key(const sip_sdp_text& other_leg);
 
     std::string head;                  // the lines before the first "m=" line
     std::vector<std::string> sections; // media sections, each from its "m=" line

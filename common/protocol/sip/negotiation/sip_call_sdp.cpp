@@ -133,11 +133,12 @@ text sip_call_sdp::describe_current_direction() const {
                         descriptions_.app.record.coders.size());
     if (descriptions_.app.empty())
         return {};
-    if (descriptions_.app.sdp.empty() || !needs_sdp_of_app(call_))
-        return fitted(sip_sdp_text(sdp::encode(descriptions_.app.record, options())),
-                      source::record);
-
     sip_sdp_text of_app(descriptions_.app.sdp.view());
+    if (descriptions_.app.sdp.empty() || !needs_sdp_of_app(call_)) {
+        sip_sdp_text own(sdp::encode(descriptions_.app.record, options()));
+        own.take_video_key(of_app);
+        return fitted(std::move(own), source::record);
+    }
     of_app.set_origin(origin());
     for (std::string& section : of_app.sections)
         of_app.set_direction(section, direction_now());

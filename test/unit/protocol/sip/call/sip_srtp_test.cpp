@@ -114,6 +114,26 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
               "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
 }
 
+// With the key of the audio, the video couldn't be decrypted.
+TEST(sip_srtp, the_video_keeps_its_own_key_after_a_refresh_and_a_hold) {
+    const std::string video_key =
+        crypto_line.substr(0, crypto_line.find("S0tL")) + std::string(40, 'V');
+    const std::string media = "m=audio 6000 RTP/SAVP 8;" + crypto_line +
+                              ";m=video 6002 RTP/SAVP 99;a=rtpmap:99 H264/90000;" + video_key;
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering(media));
+    app_call& app = rig.accept();
+    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", media), select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    const std::string both_keys = crypto_line + "|2^31;" + video_key;
+    rig.request("INVITE", offering(media)); // refreshes the session
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"a=crypto"}), both_keys);
+    rig.request("ACK");
+    app.send_facility(fty_event_hold_notify{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=crypto"}), both_keys);
+}
+
 // A phone without SRTP refuses each offer with SRTP.
 TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
     sip_gateway_rig rig;
