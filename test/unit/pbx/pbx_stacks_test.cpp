@@ -142,7 +142,7 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
     anna.send_media("Answer", 1, 4000);
     anna.send_media("Offer", 2, 4002);
     const sip_sent invite{played_peer.take_datagrams().back().data.str()};
-    EXPECT_TRUE(invite.header("From").starts_with("<sip:10@pbx.example;")) << invite.data;
+    EXPECT_TRUE(invite.header("From").starts_with(R"("anna" <sip:10@pbx.example;)")) << invite.data;
     EXPECT_TRUE(str::contains(invite.body(), "m=audio 4002")) << invite.data;
 
     const sip_peer carl{.contact = "<sip:carl@192.0.2.66>"};

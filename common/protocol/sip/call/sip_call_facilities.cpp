@@ -65,10 +65,15 @@ static void on_app_facility(sip_call& call, const event& facility) {
 void sip_call::recv_facility(const std::vector<event>& facilities) {
     if (facilities.empty())
         return;
+    const auto names_party = [](const event& e) { return e.is<fty_event_name_identification>(); };
     for (const event& facility : facilities) {
         announces_call_waiting_ |= facility.is<fty_event_call_waiting>();
-        on_app_facility(*this, facility);
+        if (!names_party(facility))
+            on_app_facility(*this, facility);
     }
+    // Names come last: an application that places a call puts its own name into FTY_CT_COMPLETE.
+    for (const event& facility : facilities | std::views::filter(names_party))
+        on_app_facility(*this, facility);
     sip_init_identity(*this);
 }
 

@@ -38,6 +38,9 @@ TEST(sip_call_address, of_a_call_without_registration) {
     const sig_event_setup numbers = setup_between("200", "100");
     const sig_event_setup named =
         with_facility(numbers, fty_event_name_identification{.name = "Al \"B\""});
+    const sig_event_setup placed_by_application = with_facility(
+        named, fty_event_ct_complete{.redirection = {numbers.cgpn, {}},
+                                     .redirection_info = ucs2_text::from_utf8("cti")});
     const sig_event_setup diverted = with_facility(
         numbers, fty_event_diverting_leg2{.diverting = {party_number::from_text("7")}});
     const struct {
@@ -49,6 +52,7 @@ TEST(sip_call_address, of_a_call_without_registration) {
         {"", {}, named, "", "sip:100@10.0.0.9;user=phone"},
         {"", {}, named, "To", "<sip:100@10.0.0.9;user=phone>"},
         {"", {}, named, "From", R"("Al \"B\"" <sip:200@10.0.0.1;user=phone>)"},
+        {"", {}, placed_by_application, "From", R"("Al \"B\"" <sip:200@10.0.0.1;user=phone>)"},
         {"", {}, named, "Contact", "<sip:200@10.0.0.1:5060;user=phone;transport=UDP>"},
         {"", {}, named, "P-Preferred-Identity", R"("Al \"B\"" <sip:200@10.0.0.1;user=phone>)"},
         {"/no-user-param-in-to", {}, numbers, "", "sip:100@10.0.0.9"},
