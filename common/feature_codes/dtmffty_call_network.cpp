@@ -133,6 +133,18 @@ static feature_signal signal_of_tone(const text& name) {
     return off;
 }
 
+// Returns the tone that the request names for the user, if any. Its name may stand before or after
+// the text that says who shall hear it.
+static std::optional<feature_signal>
+requested_tone(const fty_event_cisco_remotecc_request& request) {
+    const auto is_for_user = [](const text& whom) { return whom == "user" || whom == "all"; };
+    if (request.kind != remotecc_facility::play_tone)
+        return std::nullopt;
+    if (is_for_user(request.text1))
+        return signal_of_tone(request.text2);
+    return is_for_user(request.text2) ? std::optional(signal_of_tone(request.text1)) : std::nullopt;
+}
+
 // Plays the tones and shows the texts that the facility contains, and returns true. If it contains
 // none, converts it for the user's side.
 bool dtmffty_call::remote_control_facility(sig_event_facility& facility) {
@@ -141,11 +153,12 @@ bool dtmffty_call::remote_control_facility(sig_event_facility& facility) {
     bool handled = false;
     for (const event& e : facilities) {
         const auto* request = e.as<fty_event_cisco_remotecc_request>();
-        if (request && request->kind == remotecc_facility::play_tone &&
-            (request->text2 == "user" || request->text2 == "all")) {
-            play(signal_of_tone(request->text1));
+        if (!request)
+            continue;
+        if (const std::optional<feature_signal> tone = requested_tone(*request)) {
+            play(*tone);
             handled = true;
-        } else if (request && request->kind == remotecc_facility::status_line) {
+        } else if (request->kind == remotecc_facility::status_line) {
             display_ = octets(byte_view(str::copy_utf8(request->text2, max_text)));
             to_user(sig_event_info{.display = display_});
             handled = true;

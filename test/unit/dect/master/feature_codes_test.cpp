@@ -6,8 +6,9 @@
 namespace tarv_os {
 
 struct feature_rig : dect_call_rig {
-    explicit feature_rig(const std::string& options = "/enable", const char* letters = "D")
-        : dect_call_rig() {
+    explicit feature_rig(const std::string& options = "/enable", const char* letters = "D",
+                         const std::string& of_master = "")
+        : dect_call_rig(of_master) {
         EXPECT_TRUE(configure(options, letters));
         locate(kitchen);
         answer_requests();
@@ -65,6 +66,26 @@ TEST(dect_feature_codes, let_calls_pass) {
     EXPECT_EQ(called->digits(), "7");
     handset->hang_up();
     EXPECT_TRUE(called->closed());
+}
+
+TEST(dect_feature_codes, play_the_tones_and_show_the_texts_of_a_call_manager) {
+    feature_rig rig("/enable", "D", "/prot SIP");
+    const fake_call_ptr handset = rig.call_pbx(rig.kitchen, "20");
+    const fake_call_ptr called = rig.pbx_side().take_call();
+    ASSERT_TRUE(called);
+    called->answer();
+    const auto tone_after = [&](const char* first, const char* second) {
+        called->send_facility(fty_event_cisco_remotecc_request{
+            .kind = remotecc_facility::play_tone, .text1 = first, .text2 = second});
+        const auto& signal = handset->last<sig_event_info>().signal;
+        return signal.empty() ? -1 : signal.octets[0];
+    };
+    EXPECT_EQ(tone_after("user", "DtZip"), 11);
+    EXPECT_EQ(tone_after("DtReorderTone", "all"), 12);
+    called->send_facility(fty_event_cisco_remotecc_request{.kind = remotecc_facility::status_line,
+                                                           .text2 = "Back at 3"});
+    EXPECT_EQ(byte_view(handset->last<sig_event_info>().display).characters(), "Back at 3");
+    handset->hang_up();
 }
 
 TEST(dect_feature_codes, pass_on_the_cause_of_a_rejection_to_the_caller) {

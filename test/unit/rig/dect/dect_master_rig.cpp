@@ -90,7 +90,8 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
         operation_ = words[0]; // the start argument that all DECT modules share
     } else {
         radios_ = start_module<dect_stack>("test_dect_stack", "RADIOS");
-        pbx_ = start_module<dect_stack>("test_dect_stack", "H323");
+        const bool is_sip = str::contains(options, "/prot SIP") && !modman::find("SIP");
+        pbx_ = start_module<dect_stack>("test_dect_stack", is_sip ? "SIP" : "H323");
         words_ = "RADIOS " + words;
     }
     client_ = std::make_unique<module_command_client>(stored);
