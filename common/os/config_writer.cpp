@@ -14,11 +14,11 @@ void config_writer::write(serial& from, const serial_ref& requester,
 }
 
 void config_writer::send_line(serial& from, const serial_ref& requester, std::string_view line,
-                              serial* store, context_t context) {
+                              serial* store) {
     awaited_ = busy() ? awaited_ + 1 : 1;
     requester_ = requester;
     store_ = store ? serial_ref(store) : requester;
-    from.send(store_, module_event_config{.data = packet(line), .context = context});
+    from.send(store_, module_event_config{.data = packet(line)});
 }
 
 bool config_writer::busy() const {

@@ -23,9 +23,6 @@ public:
     // requester.
     void write(serial& from, const serial_ref& requester, const std::vector<std::string>& lines,
                serial* store = nullptr);
-    // Sends a single line, whose result is counted too.
-    void send_line(serial& from, const serial_ref& requester, std::string_view line,
-                   serial* store = nullptr, context_t context = 0);
 
     bool busy() const;   // results are awaited, and the store still exists
     bool count_result(); // returns true for the last awaited result
@@ -34,6 +31,7 @@ public:
     const serial_ref& requester() const { return requester_; }
 
 private:
+    void send_line(serial& from, const serial_ref& requester, std::string_view line, serial* store);
     serial_ref requester_;
     serial_ref store_;
     int awaited_ = 0;

@@ -104,7 +104,7 @@ struct pbx_conference_config {
     static void write_limits(xml_body_node element);
     std::string dump() const;
 
-    std::string prompt_url(const char* name, std::optional<uint32_t> room = {}) const;
+    std::string prompt_url(const char* name, std::optional<uint32_t> room) const;
     const conference_room_plan* find_static_room(uint32_t number) const;
     const conference_room_plan* find_reservation(uint32_t number,
                                                  std::optional<int64_t> valid_at = {}) const;

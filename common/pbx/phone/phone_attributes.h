@@ -56,10 +56,9 @@ struct phone_attr_desc {
     }
 
     // Resets the member to its initial value if its text equals `text`.
-    void remove_matching(Record& record, std::string_view text,
-                         const Record& initial = untouched()) const {
+    void remove_matching(Record& record, std::string_view text) const {
         if (text_of(record) == text)
-            with_member([&](auto m) { record.*m = initial.*m; });
+            with_member([&](auto m) { record.*m = untouched().*m; });
     }
 
     std::string write(const Record& record, const Record& defaults,

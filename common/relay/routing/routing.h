@@ -41,7 +41,7 @@ struct gk_route_result {
 };
 
 gk_route_result find_route(const gk_route_table& routes, const gk_interface_table& interfaces,
-                           const gk_route_request& request, const route_trace& trace = {});
+                           const gk_route_request& request, const route_trace& trace);
 
 // Asks for the number that callers from `sources` dial to reach an endpoint at `interface`. The
 // endpoint is given by its number or, if it has none, by its name.

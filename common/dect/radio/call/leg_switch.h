@@ -21,7 +21,7 @@ public:
 
     // Sends the master an event from the handset, or one that the radio creates on the handset's
     // behalf.
-    void send_out(radio_master_leg& leg, event e, std::vector<event> facilities = {});
+    void send_out(radio_master_leg& leg, event e, std::vector<event> facilities);
     // Makes a call that the handset hasn't dialled. Its display shows the call afterwards.
     void set_up(radio_master_leg& leg, const sig_event_setup& setup,
                 std::vector<event> facilities = {});

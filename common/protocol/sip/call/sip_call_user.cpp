@@ -50,12 +50,9 @@ void sip_call_user::describe(const void* object, packet& into) {
 
 // ---- Errors
 
-void sip_call_user::report_error(uint32_t code, const char* message, packet details) {
-    send_bound(log_event_error{.code = code,
-                               .message = message,
-                               .source = sig_app.provider.instance_name(),
-                               .number = 1,
-                               .details = std::move(details)});
+void sip_call_user::report_error(uint32_t code, const char* message) {
+    send_bound(log_event_error{
+        .code = code, .message = message, .source = sig_app.provider.instance_name(), .number = 1});
 }
 
 void sip_call_user::coder_selection_failed() {

@@ -39,7 +39,7 @@ public:
     // True while SIG_REL waits for the channel to close.
     bool release_postponed() const { return static_cast<bool>(postponed_release_); }
 
-    void report_error(uint32_t code, const char* message, packet details = {});
+    void report_error(uint32_t code, const char* message);
     void coder_selection_failed();
     void media_config_failed();
 

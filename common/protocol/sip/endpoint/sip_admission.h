@@ -43,7 +43,7 @@ public:
     // These functions only check the sender, and never answer the request.
     bool comes_from_phone(const sip_server_transaction& tas) const;
     // True for the addresses of the peer and its proxies.
-    bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const;
+    bool is_at_peer(const ip_addr& source, const sip_call* call) const;
     bool is_of_peer(const ip_addr& source, const SIPMessage& request) const;
     bool interface_accepts(const sip_server_transaction& tas) const;
 

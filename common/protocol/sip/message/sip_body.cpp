@@ -117,11 +117,6 @@ size_t SIPMessage::append_body_packet(const packet& bytes) {
     return added;
 }
 
-packet SIPMessage::take_body() {
-    parts_.reset();
-    return std::move(body_);
-}
-
 // ---- Parts of a body (RFC 2046, section 5.1)
 
 constexpr int max_examined_body = 16383;

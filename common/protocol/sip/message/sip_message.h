@@ -140,7 +140,6 @@ public:
     size_t append_body_packet(const packet& bytes); // returns the number of added bytes
 
     const packet& get_body() const { return body_; }
-    packet take_body();
 
     // Finds the body, or the part of a multipart body, with this type. Returns null if there is
     // none. The result is valid until the body changes. A body without Content-Type counts as SDP.

@@ -55,7 +55,7 @@ public:
 
     // Finds an endpoint by Contact or GRUU. A phone that has moved may be registered twice with the
     // same GRUU; then the registration that came from `source` is preferred.
-    sip_client* find_by_contact(std::string_view contact, const ip_addr& source = {}) const;
+    sip_client* find_by_contact(std::string_view contact, const ip_addr& source) const;
     sip_client* find_by_sender(const sip_socket_addr& at,
                                std::string_view aor) const; // finds unregistered endpoints only
     sip_client* find_by_alias(const sip_socket_addr& at, const alias_entry& alias) const;

@@ -18,7 +18,7 @@ struct sip_lookup_rules {
 
 // Sends the first query. The answer goes to dns_result() of the owner, with the host name in its
 // context. Returns false if no answer will come.
-bool sip_begin_lookup(sip_provider& provider, serial& owner, str::view host, bool recursion = true);
+bool sip_begin_lookup(sip_provider& provider, serial& owner, str::view host, bool recursion);
 
 // Handles an answer. Returns none if another query was sent for the same owner, an unspecified
 // address if the lookup has failed, or the address that was found. The result is also cached.

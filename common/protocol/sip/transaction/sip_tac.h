@@ -140,7 +140,7 @@ public:
     bool xmit_options_request(const sip_dialog& dialog, const SIP_Body& body = {});
     bool xmit_publish_request(const sip_dialog& dialog, const sip_publish_request& publish);
     bool xmit_register_request(const sip_dialog& dialog, const sip_register_request& binding);
-    bool xmit_service_request(const sip_dialog& dialog, const SIP_Body& body = {});
+    bool xmit_service_request(const sip_dialog& dialog, const SIP_Body& body);
     // A CANCEL must have the CSeq number of its INVITE, so this transaction takes over that number.
     bool xmit_cancel_request(const sip_dialog& dialog, const sip_tac_invite& invite,
                              const sip_cancel_request& cancel = {});

@@ -254,8 +254,6 @@ TEST_F(sip_message, adding_a_body_adds_its_headers) {
     EXPECT_EQ(values(sip_header::content_type), R"(application/pidf+xml;charset="UTF-8";cmd="x"|)");
     EXPECT_EQ(values(sip_header::content_length), "10|");
     EXPECT_STREQ(message.get_body_part(sip_content_type::pidf), "<a n='1'/>");
-    EXPECT_EQ(message.take_body().length(), 10);
-    EXPECT_EQ(message.get_body_part(sip_content_type::pidf), nullptr);
 
     const std::pair<const char*, size_t> counts[] = {
         {"a\r\n\r\nb", 3}, {"a\n\nb", 2}, {"a", 1}, {"a\n", 1}, {"", 0}};
