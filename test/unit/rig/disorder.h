@@ -35,7 +35,7 @@ private:
 // seed that fails.
 template <class Players>
 void play_at_random(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
-    for (unsigned seed = 1; seed <= seeds && !testing::Test::HasFailure(); ++seed) {
+    for (unsigned seed = getenv("SEED") ? atoi(getenv("SEED")) : 1, last = getenv("SEEDS") ? atoi(getenv("SEEDS")) : seeds; seed <= last && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         Players players(seed);
         for (int step = 0; step < steps; ++step)
