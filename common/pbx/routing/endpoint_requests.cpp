@@ -129,13 +129,14 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
         }
         store_new_party(leg, *complete, find_facility<fty_event_name_identification>(facilities));
     }
-    const pbx_connector_api* const peer = leg.links().peer();
+    const pbx_connector_api* const viewer = leg.links().far_leg();
     for (event& facility : facilities) {
         if (handle_hold(leg, facility) || leg.released() || serve_request(leg, facility))
             continue;
         if (auto* complete = facility.as<fty_event_ct_complete>();
-            complete && complete->redirection.number.digit_count() && peer && leads_to_pbx(leg))
-            complete->redirection.number = address_seen_by(leg, peer->user()).number;
+            complete && complete->redirection.number.digit_count() && viewer && leg.user() &&
+            leg.user()->kind() == user_kind::gateway)
+            complete->redirection.number = address_seen_by(leg, viewer->user()).number;
         for_peer.push_back(std::move(facility));
     }
     carrier.facilities = event_to_packet(std::move(for_peer));

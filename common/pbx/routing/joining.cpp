@@ -114,16 +114,15 @@ bool may_join(const pbx_connector_api& leg, const pbx_user* other) {
     return false;
 }
 
-// Other PBXs send numbers as dialled from the root node.
+// Other PBXs send numbers as dialled from the root node, gateways as dialled from their own node.
 endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer) {
     endpoint_addr address = leg.parties().own;
     const pbx_user* user = leg.user();
     const number_plan& numbers = leg.pbx().numbers();
-    const bool of_other_pbx = user && leg.pbx().peers().is_pbx(*user);
-    if (viewer && user && (of_other_pbx || user->kind() == user_kind::user) &&
-        !leg.marks().calling_number_given)
-        address.number = numbers.as_dialled(
-            address.number, of_other_pbx ? numbers.root() : user->node(), viewer->node());
+    if (viewer && user && !leg.marks().calling_number_given)
+        address.number = numbers.redialled(
+            address.number, leg.pbx().peers().is_pbx(*user) ? numbers.root() : user->node(),
+            viewer->node());
     if (leg.marks().no_name)
         address.cn = address.dn = {};
     return address;

@@ -3,6 +3,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/trunk/name_dialling.h"
 #include "common/pbx/trunk/pbx_trunk_call.h"
@@ -172,8 +173,10 @@ route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, routed_setup rout
         return route_result::refused(cause_unallocated_number);
     routed.set_called(party_of(config_.loopback));
     looping_back_ = true;
-    const route_result result = user_.pbx().router().route(user_, leg, std::move(routed.setup),
-                                                           std::move(routed.facilities));
+    const route_result result =
+        call_attempt::begin(leg, std::move(routed),
+                            call_attempt::calling_party::as_each_would_dial_it)
+            .dial(user_);
     looping_back_ = false;
     return result;
 }

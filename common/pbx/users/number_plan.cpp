@@ -188,4 +188,14 @@ party_number number_plan::as_dialled(const pbx_user& called, const pbx_location&
     return as_dialled(called.address().number, called.node(), from);
 }
 
+party_number number_plan::redialled(party_number dialled, const pbx_location& in,
+                                    const pbx_location& from) const {
+    const pbx_destination found = dialled.digit_count() ? find(in, dialled) : pbx_destination();
+    if (!found || &in == &from)
+        return as_dialled(std::move(dialled), in, from);
+    const size_t own = found.object->address().number.digits().size() + found.rest.size();
+    dialled.strip_digits(dialled.digit_count() - static_cast<int>(own));
+    return as_dialled(std::move(dialled), found.object->node(), from);
+}
+
 } // namespace tarv_os

@@ -55,6 +55,10 @@ public:
     party_number as_dialled(party_number number, const pbx_location& of,
                             const pbx_location& from) const;
     party_number as_dialled(const pbx_user& called, const pbx_location& from) const;
+    // The number that is dialled in `from` to reach what `dialled` reaches in `in`. Unlike the
+    // numbers above, `dialled` may begin with escape digits.
+    party_number redialled(party_number dialled, const pbx_location& in,
+                           const pbx_location& from) const;
 
 private:
     pbx_destination find_name(const std::string& name) const;

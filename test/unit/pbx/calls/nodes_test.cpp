@@ -1,0 +1,51 @@
+// Users in different nodes of the number plan. Each phone shows the numbers that its user dials.
+#include "common/pbx/routing/pickup.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+namespace {
+
+// Emil and Eva are in a node below that of the others, with 7 as its number. From there, 0 leads
+// up, so a further 0 leads outside.
+struct two_nodes : office {
+    two_nodes() {
+        put_user("line", "0", {"<pseudo type='trunk' subscriber='555'/>"});
+        line = register_phone("line");
+        put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
+        emil = add_member("emil", "4");
+        eva = add_member("eva", "5");
+    }
+    pbx_phone add_member(const char* name, const char* number) {
+        put_entry(name, {{"h323", name}, {"e164", number}, {"node", "north"}, {"pbx", in_sales}});
+        return register_phone(name);
+    }
+    static constexpr const char* in_sales = "<grp name='sales' mode='active'/>";
+    pbx_phone line, emil, eva;
+};
+
+} // namespace
+
+TEST(pbx_nodes, a_number_from_outside_leads_back_from_another_node) {
+    two_nodes rig;
+    sig_event_setup setup = pbx_phone::setup_to("74");
+    setup.cgpn = party_number::from_text("0711999");
+    const fake_call_ptr from_line = rig.line.dial(setup), at_emil = rig.emil.call();
+    at_emil->answer();
+    from_line->send_facility(
+        fty_event_ct_complete{.redirection = {party_number::from_text("0711888")}});
+    const party_number first = at_emil->setup().cgpn,
+                       next = at_emil->last<fty_event_ct_complete>().redirection.number;
+    at_emil->hang_up();
+    for (const auto& [seen, called] : {std::pair(first, "0711999"), {next, "0711888"}}) {
+        const fake_call_ptr back = rig.emil.dial(seen.digits()), at_line = rig.line.call();
+        EXPECT_EQ(at_line->setup().cdpn.digits(), called) << seen.digits();
+        back->hang_up();
+    }
+
+    rig.put_user("line", "0",
+                 {"<pseudo type='trunk' int-loopback='true'><loopback e164='74'/></pseudo>"});
+    setup.cdpn = party_number::from_text("0123");
+    rig.line.dial(std::move(setup));
+    EXPECT_EQ(rig.emil.call()->setup().cgpn.digits(), first.digits());
+}
