@@ -111,6 +111,7 @@ route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through,
     if (const pbx_user* user = caller().user();
         user && user->kind() == user_kind::user && calling_party_ != calling_party::as_given)
         setup.cgpn = numbers.as_dialled(setup.cgpn, user->node(), numbers.root());
+    routed.name_parties_as_dialled(numbers, numbers.root());
 
     const pbx_registration* way = through.registrations().first();
     if (!way)
@@ -249,6 +250,7 @@ bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
         if (calling_party_ == calling_party::as_each_would_dial_it &&
             own.setup.cgpn == caller().parties().own.number)
             own.setup.cgpn = address_seen_by(caller(), &user).number;
+        own.name_parties_as_dialled(pbx_.numbers(), user.node());
         announce(caller(), user, own.facilities);
         leg_target target = leg_target::of(*endpoint);
         if (pbx_.peers().is_pbx(user))

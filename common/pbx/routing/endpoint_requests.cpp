@@ -40,8 +40,9 @@ void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
     const std::optional<int32_t> free = at ? find_park_position(leg, *at, position) : std::nullopt;
     if (!free)
         return leg.xmit_fty(fty_event_cp_park_result{.error = error_not_available});
-    leg.xmit_fty(fty_event_cp_park_result{.parked_to = party_of(at->address()),
-                                          .park_position = static_cast<uint32_t>(*free)});
+    leg.xmit_fty(fty_event_cp_park_result{
+        .parked_to = {leg.pbx().numbers().as_dialled(*at, leg.user()->node()), at->address().h323},
+        .park_position = static_cast<uint32_t>(*free)});
     park(leg, *at, *free);
 }
 

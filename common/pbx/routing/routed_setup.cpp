@@ -3,6 +3,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector.h"
 #include "common/pbx/registrar/pbx_registration.h"
+#include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty_event.h"
@@ -53,6 +54,25 @@ void routed_setup::add_diversion(const pbx_user& by, uint16_t reason) {
     }
     erase_facilities<fty_event_diverting_leg2>(facilities);
     facilities.emplace_back(std::move(now));
+}
+
+void routed_setup::name_parties_as_dialled(const number_plan& numbers, const pbx_location& node) {
+    const auto change = [&](party_number& number, const ucs2_text& name) {
+        number = numbers.as_dialled(number, name, node);
+    };
+    for (event& facility : facilities) {
+        if (auto* diversion = facility.as<fty_event_diverting_leg2>()) {
+            change(diversion->diverting.number, diversion->diverting.name);
+            change(diversion->original_called.number, diversion->original_called.name);
+        } else if (auto* transfer = facility.as<fty_event_ct_setup>()) {
+            change(transfer->transferring, transfer->name);
+        } else if (auto* message = facility.as<fty_event_tarvelonics_message>()) {
+            change(message->from.number, message->from.name);
+        } else if (auto* pickup = facility.as<fty_event_cp_pick_exe>()) {
+            change(pickup->picking_up.number, pickup->picking_up.name);
+            change(pickup->party_to_retrieve.number, pickup->party_to_retrieve.name);
+        }
+    }
 }
 
 bool routed_setup::is_ordinary() const {

@@ -10,7 +10,6 @@
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
-#include "common/pbx/users/user_table.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
@@ -37,23 +36,13 @@ public:
     }
 } trunk_handler;
 
-// A party that diverts or transfers a call is named by its number in its own node.
-party_number as_dialled_at(const pbx_user& trunk, const party_number& number,
-                           const ucs2_text& name) {
-    const pbx_user* user = name ? trunk.pbx().users().find_user_by_h323(name.utf8()) : nullptr;
-    return user && user->address().number.digits() == number.digits()
-               ? trunk.pbx().numbers().as_dialled(number, user->node(), trunk.node())
-               : number;
-}
-
 // The party that diverted or transferred the call takes the caller's place, if it is named.
-void present_diverting_party(const pbx_user& trunk, endpoint_addr& caller, routed_setup& routed) {
+void present_diverting_party(endpoint_addr& caller, routed_setup& routed) {
     for (event& facility : std::exchange(routed.facilities, {})) {
         if (const auto* diversion = facility.as<fty_event_diverting_leg2>()) {
             if (!diversion->diverting.number && !diversion->diverting.name)
                 continue;
-            routed.setup.cgpn =
-                as_dialled_at(trunk, diversion->diverting.number, diversion->diverting.name);
+            routed.setup.cgpn = diversion->diverting.number;
             routed.setup.source_email = diversion->diverting.name;
             caller = {.number = routed.setup.cgpn, .h323 = routed.setup.source_email};
             if (!diversion->redirecting_info.empty())
@@ -61,8 +50,7 @@ void present_diverting_party(const pbx_user& trunk, endpoint_addr& caller, route
                     fty_event_name_identification{.name = diversion->redirecting_info});
         } else if (const auto* transfer = facility.as<fty_event_ct_setup>()) {
             if (transfer->transferring)
-                caller.set_number(routed.setup.cgpn =
-                                      as_dialled_at(trunk, transfer->transferring, transfer->name));
+                caller.set_number(routed.setup.cgpn = transfer->transferring);
         } else if (!facility.is<fty_event_name_identification>()) {
             routed.facilities.push_back(std::move(facility));
         }
@@ -189,8 +177,9 @@ route_result pbx_trunk_user::call_out(pbx_connector_api& leg, routed_setup route
     // Outside, people call back through the trunk, so they need the number as its node dials it.
     if (routed.setup.cgpn == caller.number)
         caller.number = routed.setup.cgpn = address_seen_by(leg, &user_).number;
+    routed.name_parties_as_dialled(user_.pbx().numbers(), user_.node());
     if (config_.diverting)
-        present_diverting_party(user_, caller, routed);
+        present_diverting_party(caller, routed);
     if (config_.no_name)
         erase_facilities<fty_event_name_identification>(routed.facilities);
     const int32_t line = take_wanted_line(routed.facilities);

@@ -198,4 +198,12 @@ party_number number_plan::redialled(party_number dialled, const pbx_location& in
     return as_dialled(std::move(dialled), found.object->node(), from);
 }
 
+party_number number_plan::as_dialled(const party_number& number, const ucs2_text& name,
+                                     const pbx_location& from) const {
+    const pbx_user* user = name ? users_.find_user_by_h323(name.utf8()) : nullptr;
+    return user && user->address().number.digits() == number.digits()
+               ? as_dialled(number, user->node(), from)
+               : number;
+}
+
 } // namespace tarv_os

@@ -49,3 +49,24 @@ TEST(pbx_nodes, a_number_from_outside_leads_back_from_another_node) {
     rig.line.dial(std::move(setup));
     EXPECT_EQ(rig.emil.call()->setup().cgpn.digits(), first.digits());
 }
+
+TEST(pbx_nodes, who_diverts_transfers_or_picks_up_is_named_as_the_phone_dials_them) {
+    two_nodes rig;
+    rig.put_user("bob", "20", {two_nodes::in_sales});
+    const conversation talk = rig.connect(rig.anna, "74", rig.emil);
+    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("020")});
+    const fake_call_ptr at_bob = rig.bob.call();
+    EXPECT_EQ(at_bob->last<fty_event_ct_setup>().transferring.digits(), "74");
+    EXPECT_EQ(at_bob->last<fty_event_diverting_leg2>().diverting.number.digits(), "74");
+
+    at_bob->alert();
+    ASSERT_TRUE(pick_up(rig.user("eva"), {.at = {party_number::from_text("020")}}));
+    serial_queue_run();
+    const fake_call_ptr at_eva = rig.eva.call();
+    const auto& pickup = at_eva->last<fty_event_cp_pick_exe>();
+    EXPECT_EQ(pickup.party_to_retrieve.number.digits(), "020");
+    EXPECT_EQ(pickup.picking_up.number.digits(), "5");
+    at_eva->answer();
+    at_eva->send_facility(fty_event_cp_park{.parked_to = {party_number::from_text("020")}});
+    EXPECT_EQ(at_eva->last<fty_event_cp_park_result>().parked_to.number.digits(), "020");
+}

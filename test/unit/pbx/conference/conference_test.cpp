@@ -96,6 +96,17 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
+TEST(pbx_conference, tells_a_caller_of_another_node_the_number_of_the_room) {
+    conference_office rig;
+    rig.put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
+    rig.put_entry("carol", {{"node", "north"}});
+    rig.register_phone("mcu");
+    const auto carol = rig.call(rig.carol, "05");
+    carol.type("12");
+    carol.type("4711");
+    EXPECT_EQ(carol.call->last<fty_event_ct_complete>().redirection.number.digits(), "0512");
+}
+
 // Its room 13 has a device for audio and another one for video.
 struct video_conference : conference_office {
     video_conference() {
