@@ -4,6 +4,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
@@ -88,6 +89,7 @@ public:
     void start();
     void stop();
 
+    const pbx_user& user() const { return user_; }
     bool has_calls() const { return !calls_.empty(); }
     size_t most_pending() const { return 1000 + 4 * calls_.size(); }
     void indicate_on(const pbx_gi_call& call);
@@ -142,7 +144,8 @@ uint32_t pbx_gi_call::call_type() const {
 
 fty_event_cp_group_indication_on pbx_gi_call::indication() const {
     const pbx_connector_api& shown = *leg();
-    const endpoint_addr &member = shown.user()->address(), &remote = shown.parties().remote;
+    const pbx_user& viewer = owner_.user();
+    const endpoint_addr remote = remote_seen_by(shown, viewer);
     const int32_t line = shown.marks().line_index;
     // A leg is reported just before its setup passes, when it has no state yet. SIP would show such
     // a call as terminated.
@@ -150,16 +153,18 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
         shown.state().is(call_state::idle)
             ? gi_state(call_state::calling, inbound_ ? call_flag::to_endpoint : 0)
             : shown.state().call_flags();
-    return {.call_id = call_id_,
-            .call_type = call_type(),
-            .parked_calling = line != -1 ? sig_party{shown.parties().own.number}
-                              : remote.number.is_restricted() ? sig_party()
-                                                              : party_of(remote),
-            .parked_to_alerting = {member.number, shown.pbx().settings().with_domain(member.h323)},
-            .parked_to_alerting_ext = {diverting_},
-            .park_position = static_cast<uint32_t>(line),
-            .inbound_call = inbound_,
-            .sig_call_state = state};
+    return {
+        .call_id = call_id_,
+        .call_type = call_type(),
+        .parked_calling = line != -1 ? sig_party{address_seen_by(shown, &viewer).number}
+                          : remote.number.is_restricted() ? sig_party()
+                                                          : party_of(remote),
+        .parked_to_alerting = {shown.pbx().numbers().as_dialled(*shown.user(), viewer.node()),
+                               shown.pbx().settings().with_domain(shown.user()->address().h323)},
+        .parked_to_alerting_ext = {diverting_},
+        .park_position = static_cast<uint32_t>(line),
+        .inbound_call = inbound_,
+        .sig_call_state = state};
 }
 
 void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
@@ -281,7 +286,7 @@ party_number pbx_group_indication::diverting_number(const pbx_connector_api& leg
     for (const event& facility : start.facilities ? *start.facilities : leg.setup().facilities)
         if (const auto* diverted = facility.as<fty_event_diverting_leg2>())
             last = diverted->diverting.number;
-    return last ? user_.pbx().numbers().as_dialled(last, leg.user()->node(), user_.node()) : last;
+    return last ? user_.pbx().numbers().redialled(last, leg.user()->node(), user_.node()) : last;
 }
 
 void pbx_group_indication::end_call(const pbx_connector_api& leg) {

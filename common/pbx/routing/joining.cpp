@@ -128,6 +128,15 @@ endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* view
     return address;
 }
 
+endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user& viewer) {
+    endpoint_addr remote = leg.parties().remote;
+    const number_plan& numbers = leg.pbx().numbers();
+    // Another PBX has reported a leg without a user.
+    remote.number = numbers.redialled(
+        remote.number, leg.user() ? leg.user()->node() : numbers.root(), viewer.node());
+    return remote;
+}
+
 void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
     constexpr uint32_t connected_name = 2;
     const endpoint_addr& party = leg.parties().remote;

@@ -2,6 +2,7 @@
 // subscriber's rights allow.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/watch/subscription.h"
@@ -124,7 +125,7 @@ private:
         const pbx_user& user = *shown.user();
         const sig_party member{pbx.numbers().as_dialled(user, leg()->user()->node()),
                                user.address().h323};
-        const endpoint_addr& remote = shown.parties().remote;
+        const endpoint_addr remote = remote_seen_by(shown, *leg()->user());
         const bool names = (rights_ & pbx_right::ids) &&
                            (!remote.number.is_restricted() || pbx.settings().int_no_clir);
         return {.call_id = shown.ids().call,

@@ -70,3 +70,18 @@ TEST(pbx_nodes, who_diverts_transfers_or_picks_up_is_named_as_the_phone_dials_th
     at_eva->send_facility(fty_event_cp_park{.parked_to = {party_number::from_text("020")}});
     EXPECT_EQ(at_eva->last<fty_event_cp_park_result>().parked_to.number.digits(), "020");
 }
+
+TEST(pbx_nodes, lamps_show_numbers_as_their_phone_dials_them) {
+    two_nodes rig;
+    rig.put_user("bob", "20", {"<user gi='sales'/>", two_nodes::in_sales});
+    for (const auto& [dialled, shown] : {std::pair("010", "10"), {"5", "75"}, {"00123", "0123"}}) {
+        const fake_call_ptr call = rig.emil.dial(dialled), lamp = rig.bob.call();
+        const auto& on = lamp->last<fty_event_cp_group_indication_on>();
+        EXPECT_EQ(on.parked_calling.number.digits(), shown);
+        EXPECT_EQ(on.parked_to_alerting.number.digits(), "74");
+        call->hang_up();
+        lamp->hang_up();
+        while (const fake_call_ptr next = rig.bob.call())
+            next->hang_up();
+    }
+}

@@ -64,6 +64,20 @@ TEST(client_contacts, profiles_and_contacts_are_edited_and_survive_a_new_login) 
               "<add-reg addr='192.0.2.9' port='5001' hw='anna'/><update-presence/>");
 }
 
+TEST(client_contacts, the_calls_of_a_contact_have_numbers_that_the_clients_user_can_dial) {
+    client_rig rig;
+    rig.put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
+    rig.put_entry("bob", {{"node", "north"}});
+    const pbx_phone bob =
+        rig.add_account("bob", "4", "", {"<allow name='anna' dialog='true' ids='true'/>"});
+    rig.add_phone("carol", "30");
+    rig.add_account("anna", "10", "", {"<profile id='1' name='.'><c id='1' num='74'/></profile>"});
+    pbx_client_app anna(rig, "anna");
+    std::ignore = anna.updates();
+    bob.dial("030");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "state='calling' number='30'", anna.updates());
+}
+
 TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     client_rig rig;
     rig.add_account("anna", "10", "", {"<profile id='1' name='.'><c id='1' num='20'/></profile>"});
