@@ -22,6 +22,21 @@ const cause_ie* clearing_cause(const event& e) { // null for an event that clear
     return rel ? &rel->cause : nullptr;
 }
 
+// After a transfer, the line needs the new party's number in the same form as the first one's.
+void number_new_party(packet_list& facilities, const trunk_config& config) {
+    std::vector<event> all = fty_packets_to_events(facilities);
+    bool changed = false;
+    for (event& each : all)
+        if (auto* transfer = each.as<fty_event_ct_complete>();
+            transfer && transfer->redirection.number.digit_count()) {
+            party_number& number = transfer->redirection.number;
+            number = config.extension_to_line(number);
+            changed = true;
+        }
+    if (changed)
+        facilities = event_to_packet(std::move(all));
+}
+
 bool is_from_remote_private_network(const cause_ie& cause) { // Q.850, section 2.2.3
     return (cause.octets[0] & 0x0f) == 5;
 }
@@ -68,6 +83,8 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     } else if (auto* conn = e.as<sig_event_conn>()) {
         conn->cn = config().extension_to_line(conn->cn);
         alerted_ = connected_ = true;
+    } else if (auto* carrier = e.as<sig_event_facility>()) {
+        number_new_party(carrier->facilities, config());
     }
     return connect_faked_ ? follow_fake_connect(e) : true;
 }

@@ -85,3 +85,12 @@ TEST(pbx_nodes, lamps_show_numbers_as_their_phone_dials_them) {
             next->hang_up();
     }
 }
+
+TEST(pbx_nodes, an_outside_line_sees_a_new_party_like_the_first) {
+    two_nodes rig;
+    const conversation talk = rig.connect(rig.line, "74", rig.emil);
+    EXPECT_EQ(talk.caller->last<sig_event_conn>().cn.digits(), "55574");
+    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("5")});
+    rig.eva.call()->answer();
+    EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "55575");
+}
