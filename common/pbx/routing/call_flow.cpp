@@ -98,8 +98,10 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
             user->pseudo()->adapt_connected_number(conn.cn);
         endpoint_addr& own = leg.parties().own;
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
-            conn.cn.digits() != own.number.digits())
-            own.cn = own.dn = {}; // another user of the other PBX has answered
+            conn.cn.digits() != own.number.digits()) { // another user of the other PBX has answered
+            own.h323 = conn.cn_name;
+            own.cn = own.dn = {};
+        }
         if (conn.cn) {
             own.set_number(conn.cn);
             conn.cn = address_seen_by(leg, caller.user()).number;

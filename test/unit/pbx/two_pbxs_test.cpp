@@ -232,6 +232,23 @@ TEST(two_pbxs, a_user_of_the_master_is_not_named_after_it) {
         find_facility<fty_event_name_identification>(fty_packets_to_events(setup.facilities)));
 }
 
+TEST(two_pbxs, a_caller_is_told_who_has_picked_up_at_the_other) {
+    four_phones rig;
+    constexpr const char* in_team = "<grp name='team' mode='active'/>";
+    rig.slave.put_user("ben", "20", {in_team});
+    rig.slave.put_user("dora", "40", {in_team});
+    const fake_call_ptr out = rig.cleo.dial("20");
+    rig.ben.call()->alert();
+    ASSERT_TRUE(pick_up(rig.slave.user("dora"), {}));
+    serial_queue_run();
+    rig.dora.call()->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "40");
+    const endpoint_addr& shown = rig.master.user("Cleo").calls().legs().front()->parties().remote;
+    EXPECT_EQ(shown.number.digits(), "40");
+    EXPECT_NE(shown.h323.utf8(), "ben");
+}
+
 static void join(fake_call& held, fake_call& active) {
     active.send_facility(fty_event_ct_identify{});
     held.send_facility(fty_event_ct_initiate{.id = active.last<fty_event_ct_identify_result>().id});
