@@ -10,6 +10,7 @@
 #include "common/pbx/watch/monitors.h"
 #include "common/voip/fty_event.h"
 #include "test/stories/display.h"
+#include "test/stories/named_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
 #include "test/unit/rig/h323_rig.h"
@@ -21,6 +22,7 @@ namespace {
 
 struct site_member {
     const char *name, *number, *site;
+    const char* node = "root"; // part of the number plan; each has people at both sites
     started_pbx* pbx = nullptr;
     pbx_phone phone = {};
 };
@@ -43,11 +45,13 @@ public:
         admin.command("<add><admin pwd='shared'/></add>");
         admin.command("<add><user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>"
                       "</add>");
+        admin.command("<add><user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
+                      "<pseudo type='loc' esc='0'/></user></add>");
         for (const site_member& each : people_)
             admin.command(lib_string(
-                "<add><user cn='%s' h323='%s' e164='%s' node='root' loc='%s'><grp name='t' "
+                "<add><user cn='%s' h323='%s' e164='%s' node='%s' loc='%s'><grp name='t' "
                 "mode='active'/><allow name='t' grp='true' dialog='true' ids='true'/></user></add>",
-                each.name, each.name, each.number, each.site));
+                each.name, each.name, each.number, each.node, each.site));
         branch_.emplace("PBX0",
                         "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
                         "/rep-slave-id m",
@@ -97,10 +101,16 @@ public:
     }
 
 private:
-    static constexpr char north[] = "north", south[] = "south";
+    static constexpr char north[] = "north", south[] = "south", branch[] = "branch";
+
+    static std::string dialled_by(const site_member& who, const site_member& other) {
+        const char* const way = who.node == other.node ? "" : who.node == branch ? "0" : "7";
+        return std::string(way) + other.number;
+    }
 
     monitor_handle watch(const site_member& who, const site_member& other, distant_lamp& lamp) {
-        return monitor_dialog(who.pbx->user(who.name), lamp, sig_party::from_text(other.number));
+        return monitor_dialog(who.pbx->user(who.name), lamp,
+                              sig_party::from_text(dialled_by(who, other)));
     }
     size_t legs() const { return master_.pbx().legs().count() + branch_->pbx().legs().count(); }
     void waits(uint32_t ticks) {
@@ -120,10 +130,11 @@ private:
                 const std::string names = lib_string("%s with %s", side.who->name, other.who->name);
                 if (side.call->is_over())
                     wrong("a call has ended", names);
+                check_numbers_lead(*side.call, side.who->pbx->user(side.who->name));
                 const phone_display shown = display_of(*side.call, dialled_[side.call]);
                 const bool may_lag = !each.answered && side.call == each.caller.call;
                 // Before the answer, the caller's display may lag behind a transfer.
-                if (shown.number != other.who->number && !may_lag)
+                if (shown.number != dialled_by(*side.who, *other.who) && !may_lag)
                     wrong("a phone shows a wrong number",
                           lib_string("%s: '%s'", names, shown.number));
                 if (!each.answered || each.is_held())
@@ -248,10 +259,10 @@ private:
     }
     void calls(site_member& who, site_member& other) {
         tell(lib_string("%s calls %s", who.name, other.name));
-        const fake_call_ptr out = who.phone.dial(other.number);
+        const fake_call_ptr out = who.phone.dial(dialled_by(who, other));
         if (!out)
             wrong("can't call", who.name);
-        dialled_[out] = other.number;
+        dialled_[out] = dialled_by(who, other);
         talks_.push_back({{&who, out}, {&other, rings_at(other)}});
     }
     static void answers(a_talk& ringing) {
@@ -283,9 +294,9 @@ private:
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         mine_too->send_facility(fty_event_ct_identify{});
-        mine->send_facility(
-            fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id,
-                                  .rerouting = party_number::from_text(other.who->number)});
+        mine->send_facility(fty_event_ct_initiate{
+            .id = mine_too->last<fty_event_ct_identify_result>().id,
+            .rerouting = party_number::from_text(dialled_by(who, *other.who))});
         must_end({mine, mine_too}, who);
         talks_.push_back({one, other, second.answered});
     }
@@ -294,15 +305,16 @@ private:
         const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
         former.of(who).call->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
+            fty_event_ct_initiate{.rerouting = party_number::from_text(dialled_by(who, target))});
         talks_.push_back({sent, {&target, rings_at(target)}});
         answers(talks_.back());
         must_end({former.of(who).call}, who);
     }
     static void asks_for_call_at(const site_member& picker, const site_member& at) {
         fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
-        asked.retrieve_address = {party_number::from_text(at.number)};
-        sig_event_setup setup = pbx_phone::setup_to(at.number, event_list(std::move(asked)));
+        asked.retrieve_address = {party_number::from_text(dialled_by(picker, at))};
+        sig_event_setup setup =
+            pbx_phone::setup_to(dialled_by(picker, at), event_list(std::move(asked)));
         setup.media = {};
         setup.media.channel = 0;
         if (const fake_call_ptr request = picker.phone.dial(std::move(setup)))
@@ -317,8 +329,9 @@ private:
         const a_talk::side party = former.peer_of(who);
         tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
                         picker.name));
-        former.of(who).call->send_facility(fty_event_cp_park{
-            .parked_to = {party_number::from_text(at.number)}, .park_position = UINT32_MAX});
+        former.of(who).call->send_facility(
+            fty_event_cp_park{.parked_to = {party_number::from_text(dialled_by(who, at))},
+                              .park_position = UINT32_MAX});
         must_end({former.of(who).call}, who);
         if (one_in(2))
             waits(100);
@@ -342,8 +355,8 @@ private:
         site_member& by = *ringing.called.who;
         a_talk former = talks_.take(ringing);
         tell(lib_string("%s deflects %s to %s", by.name, former.caller.who->name, other.name));
-        former.called.call->send_facility(
-            fty_event_diversion_callreroute{.called = {party_number::from_text(other.number)}});
+        former.called.call->send_facility(fty_event_diversion_callreroute{
+            .called = {party_number::from_text(dialled_by(by, other))}});
         const fake_call_ptr in = rings_at(other);
         must_end({former.called.call}, by);
         talks_.push_back({former.caller, {&other, in}});
@@ -363,7 +376,7 @@ private:
         const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.who->name, target.name));
         if (!redirect(*leg->links().peer(), who.pbx->user(who.name),
-                      {party_number::from_text(target.number)}, {}))
+                      {party_number::from_text(dialled_by(who, target))}, {}))
             wrong("redirect fails");
         serial_queue_run();
         const fake_call_ptr in = rings_at(target);
@@ -390,7 +403,7 @@ private:
         const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
         former.of(who).call->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
+            fty_event_ct_initiate{.rerouting = party_number::from_text(dialled_by(who, target))});
         const fake_call_ptr in = rings_at(target);
         if (one_in(2)) {
             tell(lib_string("%s declines", target.name));
@@ -421,9 +434,9 @@ private:
                         "NORTH_TCP", "NORTH"};
     std::optional<started_pbx> branch_;
     std::array<site_member, 4> people_{{{"anna", "10", north},
-                                        {"bob", "20", north},
+                                        {"bob", "20", north, branch},
                                         {"carol", "30", south},
-                                        {"dora", "40", south}}};
+                                        {"dora", "40", south, branch}}};
     distant_lamp at_annas_, at_carols_;
     monitor_handle carol_at_annas_, anna_at_carols_;
     std::map<fake_call_ptr, std::string> dialled_;

@@ -1,10 +1,12 @@
-// People at one PBX, one of whom has only a mobile, and an outside caller. All phones are
-// simulated. They forward, transfer, park and pick up, and some withhold their number. Displays,
-// client programs, lamps and keys must agree with the program's own record of who is connected.
+// People in three nodes of a PBX's number plan, one of whom has only a mobile, and an outside
+// caller. All phones are simulated. They forward, transfer, park and pick up, and some withhold
+// their number. Displays, client programs, lamps and keys must agree with the program's own record
+// of who is connected.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/voip/fty_event.h"
 #include "test/stories/display.h"
+#include "test/stories/named_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
 #include "test/unit/protocol/soap_client.h"
@@ -17,7 +19,8 @@ namespace tarv_os {
 namespace {
 
 struct member {
-    const char *name, *number;
+    const char *name, *number; // the number in the member's own node
+    const char* node = "root";
     enum class device : uint8_t { desk_phone, mobile, outside } has = device::desk_phone;
     pbx_phone phone = {};
     std::unique_ptr<pbx_client_app> client = {};
@@ -39,19 +42,26 @@ public:
         const std::string rights = "<allow name='t' grp='true' act='true' online='true' "
                                    "note='true' dialog='true' ids='true'/>",
                           in_team = "<grp name='t' mode='active'/>";
-        line_ = rig_.add_phone("line", "0", {"<user type='gw'/>"});
+        for (const char* name : {"line", "west", "east", "mob", "eve"})
+            rig_.put_entry(name, {{"node", "root"}});
+        line_ = rig_.add_phone("line", "0", {"<pseudo type='trunk' subscriber='555'/>"});
+        rig_.put_user("east", "7", {"<pseudo type='loc' esc='0'/>"});
+        rig_.put_user("west", "6", {"<pseudo type='loc'/>"});
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
-        rig_.put_user("max", "50", {"<fork e164='0171' mobility='mob' hw='cell'/>"});
+        rig_.put_entry("max", {{"node", "east"}});
+        rig_.put_user("max", "50", {"<fork e164='00171' mobility='mob' hw='cell'/>"});
         const pbx_phone watcher = rig_.add_account("eve", "60", "", {in_team, rights});
         for (member& each : people_) {
             if (!each.is_user()) {
                 each.phone = line_;
                 continue;
             }
+            rig_.put_entry(each.name, {{"node", each.node}});
             each.phone = rig_.add_account(each.name, each.number, "", {in_team, rights});
             each.client = std::make_unique<pbx_client_app>(rig_, each.name);
             sig_event_setup watches =
-                pbx_phone::setup_to(each.number, event_list(fty_event_dialog_info_subscribe{}));
+                pbx_phone::setup_to(dialled_in("root", each.number, each.node),
+                                    event_list(fty_event_dialog_info_subscribe{}));
             watches.media = {};
             watches.media.channel = 0;
             each.lamp.call = watcher.dial(std::move(watches));
@@ -86,23 +96,35 @@ public:
 private:
     // ---- Displays and clients
 
-    // Returns the party's number as others should see it.
-    std::string number_of(const side& of) const {
+    // A number of one node, as dialled in another.
+    static std::string dialled_in(std::string_view node, const std::string& number,
+                                  std::string_view of) {
+        static const std::map<std::string_view, std::string> way_up{
+            {"root", ""}, {"east", "0"}, {"west", ""}, {"outside", "555"}},
+            way_down{{"root", ""}, {"east", "7"}, {"west", "6"}, {"outside", "0"}};
+        return number.empty() || node == of ? number : way_up.at(node) + way_down.at(of) + number;
+    }
+    static std::string dialled_by(const member& who, const member& other) {
+        return dialled_in(who.node, other.number, other.node);
+    }
+    // Returns the party's number as it should be seen in that node.
+    std::string number_of(const side& of, std::string_view node) const {
         const auto replaced = outside_.find(of.call);
         return secret_.contains(of.call)    ? ""
-               : replaced != outside_.end() ? replaced->second
-                                            : of.who->number;
+               : replaced != outside_.end() ? dialled_in(node, replaced->second, "outside")
+                                            : dialled_in(node, of.who->number, of.who->node);
     }
     // Returns the number that a display should show. Until the call is answered, the caller sees
     // the dialled number.
     std::string number_seen_at(a_talk& of, const side& at) {
         const auto dialled = dialled_.find(at.call);
-        return !of.answered && dialled != dialled_.end() ? dialled->second->number
-                                                         : number_of(of.peer_of(*at.who));
+        return !of.answered && dialled != dialled_.end()
+                   ? dialled_by(*at.who, *dialled->second)
+                   : number_of(of.peer_of(*at.who), at.who->node);
     }
-    std::string name_of_number(const std::string& number) const {
+    std::string name_of_number(const std::string& number, const member& at) const {
         for (const member& each : people_)
-            if (each.number == number && each.has != member::device::outside)
+            if (dialled_by(at, each) == number && each.has != member::device::outside)
                 return each.name;
         return "";
     }
@@ -134,6 +156,13 @@ private:
         music_plays();
         for (a_talk& each : talks_)
             for (const side& at : {each.caller, each.called})
+                if (at.who->is_user())
+                    check_numbers_lead(*at.call, rig_.user(at.who->name));
+        for (member& each : people_)
+            if (each.is_user())
+                check_numbers_lead(*each.lamp.call, rig_.user("eve"));
+        for (a_talk& each : talks_)
+            for (const side& at : {each.caller, each.called})
                 check_phone(each, at);
         for (member& each : people_)
             if (each.is_user()) {
@@ -147,13 +176,15 @@ private:
         const std::string names = lib_string("%s with %s", at.who->name, other.who->name);
         if (at.call->is_over())
             wrong("a call has ended", names);
-        const std::string dialled = dialled_.contains(at.call) ? dialled_.at(at.call)->number : "";
+        const std::string dialled =
+            dialled_.contains(at.call) ? dialled_by(*at.who, *dialled_.at(at.call)) : "";
         const phone_display shown = display_of(*at.call, dialled);
         // False if the display still shows the dialled number of an outside line.
         const bool is_named = other.who->is_user() || shown.number != dialled;
-        if (at.who->is_user() && is_named && shown.number != number_seen_at(of, at))
-            wrong("sees a wrong number",
-                  lib_string("%s: '%s', not '%s'", names, shown.number, number_of(other)));
+        if (at.who->has != member::device::mobile && is_named &&
+            shown.number != number_seen_at(of, at))
+            wrong("sees a wrong number", lib_string("%s: '%s', not '%s'", names, shown.number,
+                                                    number_of(other, at.who->node)));
         if (!of.answered || of.is_held())
             return;
         if (shown.is_held)
@@ -180,8 +211,11 @@ private:
         for (a_talk* each : talks_.of(who)) {
             const std::string number = number_seen_at(*each, each->of(who));
             expected.push_back((each->answered ? "connected " : "alerting ") + number + " " +
-                               name_of_number(number));
-            parties.push_back(number);
+                               name_of_number(number, who));
+            parties.push_back(each->answered || each->called.who == &who
+                                  ? number_of(each->peer_of(who), "root")
+                                  : dialled_in("root", dialled_.at(each->caller.call)->number,
+                                               dialled_.at(each->caller.call)->node));
         }
         for (const auto& [id, call] : who.in_client)
             shown.push_back(call);
@@ -205,11 +239,13 @@ private:
         std::vector<std::string> expected, shown;
         for (a_talk* each : talks_.of(who))
             if (each->answered)
-                expected.insert(expected.end(), 2, number_of(each->peer_of(who)));
+                expected.insert(expected.end(), {number_of(each->peer_of(who), who.node),
+                                                 number_of(each->peer_of(who), "root")});
             else if (each->caller.who == &who)
-                expected.push_back(dialled_.at(each->caller.call)->number);
+                expected.push_back(dialled_by(who, *dialled_.at(each->caller.call)));
             else
-                expected.insert(expected.end(), 2, number_of(each->caller));
+                expected.insert(expected.end(), {number_of(each->caller, who.node),
+                                                 number_of(each->caller, "root")});
         for (std::sregex_iterator at(calls.begin(), calls.end(), party), end; at != end; ++at)
             shown.push_back((*at)[3]);
         std::ranges::sort(expected);
@@ -293,7 +329,7 @@ private:
         if (who.forwards_to)
             set_forward(rig_.user(who.name),
                         who.forwards_always ? diversion_kind::cfu : diversion_kind::cfb,
-                        {party_number::from_text(to.number)});
+                        {party_number::from_text(dialled_by(who, to))});
         serial_queue_run();
     }
 
@@ -306,7 +342,7 @@ private:
         if (!call)
             wrong("isn't called", called.name);
         const std::string number = called.is_user()                       ? called.number
-                                   : called.has == member::device::mobile ? "0171"
+                                   : called.has == member::device::mobile ? "171"
                                                                           : called.number;
         if (!called.is_user() && call->setup().cdpn.digits() != number)
             wrong("is called by a wrong number", called.name);
@@ -318,7 +354,7 @@ private:
             return;
         const bool is_secret = who.is_user() && one_in(5);
         tell(lib_string("%s calls %s%s", who.name, other.name, is_secret ? " secretly" : ""));
-        sig_event_setup setup = pbx_phone::setup_to(other.number);
+        sig_event_setup setup = pbx_phone::setup_to(dialled_by(who, other));
         if (is_secret || !who.is_user())
             setup.cgpn = party_number::from_text((is_secret ? "R" : "") + std::string(who.number));
         const fake_call_ptr out = who.phone.dial(std::move(setup));
@@ -328,6 +364,7 @@ private:
             secret_.insert(out);
         dialled_[out] = &other;
         const fake_call_ptr in = rings_at(*at);
+        check_mobile(*at, in, {&who, out});
         if (!is_free(*at)) {
             tell(lib_string("%s is busy", at->name));
             in->hang_up(cause_user_busy);
@@ -402,8 +439,17 @@ private:
         takes_next(user, again);
         talks_.push_back({party, {&user, again}, true});
     }
+    void check_mobile(const member& at, const fake_call_ptr& in, const side& caller) {
+        if (at.has != member::device::mobile)
+            return;
+        const party_number& cgpn = in->setup().cgpn;
+        const std::string shown(cgpn.is_restricted() ? "" : cgpn.digits());
+        if (shown != number_of(caller, "outside"))
+            wrong("a mobile sees a wrong number", shown);
+    }
     // The target of a transfer rings, and answers or declines the party's call.
     bool takes(member& target, const side& party, const fake_call_ptr& in) {
+        check_mobile(target, in, party);
         in->alert();
         const bool does = is_free(target) && talks_.of(target).empty() && !one_in(3);
         tell(lib_string("%s %s", target.name, does ? "answers" : "declines"));
@@ -423,9 +469,9 @@ private:
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         mine_too->send_facility(fty_event_ct_identify{});
-        mine->send_facility(
-            fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id,
-                                  .rerouting = party_number::from_text(other.who->number)});
+        mine->send_facility(fty_event_ct_initiate{
+            .id = mine_too->last<fty_event_ct_identify_result>().id,
+            .rerouting = party_number::from_text(dialled_by(who, *other.who))});
         must_end({mine, mine_too}, who);
         if (second.answered) {
             talks_.push_back({one, other, true});
@@ -450,7 +496,7 @@ private:
         const side mine = former.of(who), party = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.name, other.name));
         mine.call->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)});
+            fty_event_ct_initiate{.rerouting = party_number::from_text(dialled_by(who, other))});
         const fake_call_ptr in = rings_at(*target);
         const bool leaves = one_in(2);
         if (leaves) {
@@ -471,9 +517,9 @@ private:
         a_talk former = talks_.take(active);
         const side party = former.peer_of(who);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.name, other.name));
-        who.client->ask(
-            "call-transfer",
-            {{"id", who.in_client.begin()->first}, {"number", other.number}, {"name", ""}});
+        who.client->ask("call-transfer", {{"id", who.in_client.begin()->first},
+                                          {"number", dialled_by(who, other)},
+                                          {"name", ""}});
         const fake_call_ptr in = rings_at(*target);
         must_end({former.of(who).call}, who);
         if (!takes(*target, party, in))
@@ -487,8 +533,8 @@ private:
             return;
         a_talk former = talks_.take(ringing);
         tell(lib_string("%s deflects %s to %s", by.name, former.caller.who->name, other.name));
-        former.called.call->send_facility(
-            fty_event_diversion_callreroute{.called = {party_number::from_text(other.number)}});
+        former.called.call->send_facility(fty_event_diversion_callreroute{
+            .called = {party_number::from_text(dialled_by(by, other))}});
         const fake_call_ptr in = rings_at(*target);
         must_end({former.called.call}, by);
         in->alert();
@@ -503,7 +549,7 @@ private:
         tell(lib_string("%s dials %s at his mobile", who.name, other.name));
         press(mine.call, "**");
         music_plays();
-        press(mine.call, other.number);
+        press(mine.call, dialled_by(who, other));
         run_for(75);
         const fake_call_ptr in = rings_at(*target);
         in->alert();
@@ -555,8 +601,9 @@ private:
         const side party = former.peer_of(who);
         tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
                         picker.name));
-        former.of(who).call->send_facility(fty_event_cp_park{
-            .parked_to = {party_number::from_text(at.number)}, .park_position = UINT32_MAX});
+        former.of(who).call->send_facility(
+            fty_event_cp_park{.parked_to = {party_number::from_text(dialled_by(who, at))},
+                              .park_position = UINT32_MAX});
         must_end({former.of(who).call}, who);
         if (one_in(2))
             time_passes(2);
@@ -567,8 +614,9 @@ private:
     }
     static void asks_for_call_at(const member& picker, const member& at) {
         fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
-        asked.retrieve_address = {party_number::from_text(at.number)};
-        sig_event_setup setup = pbx_phone::setup_to(at.number, event_list(std::move(asked)));
+        asked.retrieve_address = {party_number::from_text(dialled_by(picker, at))};
+        sig_event_setup setup =
+            pbx_phone::setup_to(dialled_by(picker, at), event_list(std::move(asked)));
         setup.media = {};
         setup.media.channel = 0;
         if (const fake_call_ptr request = picker.phone.dial(std::move(setup)))
@@ -614,11 +662,11 @@ private:
     std::string session_;
     pbx_phone line_;
     std::array<member, 6> people_{{{"anna", "10"},
-                                   {"bob", "20"},
-                                   {"carol", "30"},
-                                   {"dora", "40"},
-                                   {"max", "50", member::device::mobile},
-                                   {"a stranger", "0999", member::device::outside}}};
+                                   {"bob", "20", "west"},
+                                   {"carol", "30", "east"},
+                                   {"dora", "40", "east"},
+                                   {"max", "50", "east", member::device::mobile},
+                                   {"a stranger", "0999", "outside", member::device::outside}}};
     talks<member, fake_call_ptr> talks_;
     std::set<fake_call_ptr> secret_; // calls in which the caller withholds the number
     // Numbers of outside parties that replaced another party in their call.
