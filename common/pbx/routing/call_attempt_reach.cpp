@@ -109,8 +109,8 @@ route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through,
     sig_event_setup& setup = routed.setup;
     setup.cdpn = numbers.as_dialled(setup.cdpn, object.node(), numbers.root());
     if (const pbx_user* user = caller().user();
-        user && user->kind() == user_kind::user && calling_party_ != calling_party::as_given)
-        setup.cgpn = numbers.as_dialled(setup.cgpn, user->node(), numbers.root());
+        user && !pbx_.peers().is_pbx(*user) && calling_party_ != calling_party::as_given)
+        setup.cgpn = numbers.redialled(setup.cgpn, user->node(), numbers.root());
     routed.name_parties_as_dialled(numbers, numbers.root());
 
     const pbx_registration* way = through.registrations().first();

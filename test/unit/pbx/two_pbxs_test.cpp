@@ -232,6 +232,40 @@ TEST(two_pbxs, a_user_of_the_master_is_not_named_after_it) {
         find_facility<fty_event_name_identification>(fty_packets_to_events(setup.facilities)));
 }
 
+TEST(two_pbxs, a_number_from_a_line_in_a_node_leads_back_from_the_other) {
+    two_offices rig{southern_pbx,
+                    "<user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
+                    "<pseudo type='loc' esc='0'/></user>",
+                    "<user cn='Line' h323='line' e164='9' node='branch' loc='north'><pseudo "
+                    "type='trunk'/></user>",
+                    "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    rig.slave.put_entry("ben", {{"h323", "ben"}, {"e164", "20"}, {"node", "root"}});
+    const pbx_phone line = rig.master.register_phone("line"), ben = rig.slave.register_phone("ben");
+    sig_event_setup setup = pbx_phone::setup_to("020");
+    setup.cgpn = party_number::from_text("0711999");
+    const fake_call_ptr from_line = line.dial(std::move(setup)), in = ben.call();
+    ASSERT_TRUE(in);
+    EXPECT_EQ(in->setup().cgpn.digits(), "790711999");
+    in->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(from_line->last<sig_event_conn>().cn.digits(), "020");
+    from_line->send_facility(
+        fty_event_ct_complete{.redirection = {party_number::from_text("0711888")}});
+    run_for(ticks_per_second);
+    EXPECT_EQ(in->last<fty_event_ct_complete>().redirection.number.digits(), "790711888");
+    from_line->hang_up();
+    run_for(ticks_per_second);
+
+    const fake_call_ptr out = ben.dial("790711999"), at_line = line.call();
+    ASSERT_TRUE(at_line);
+    EXPECT_EQ(at_line->setup().cdpn.digits(), "0711999");
+    EXPECT_EQ(at_line->setup().cgpn.digits(), "020");
+    at_line->send(sig_event_conn{.cn = party_number::from_text("0711777"),
+                                 .media = app_media(channels_command::select)});
+    run_for(ticks_per_second);
+    EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "790711777");
+}
+
 TEST(two_pbxs, a_caller_is_told_who_has_picked_up_at_the_other) {
     four_phones rig;
     constexpr const char* in_team = "<grp name='team' mode='active'/>";
