@@ -77,7 +77,7 @@ route_result pbx_mobility_call::call_mobile() {
     if (const pbx_connector_api* caller = line->links().peer_or_caller())
         parties.own.number = address_seen_by(*caller, out.user()).number;
     if (stored_setup_)
-        parties.own.set_number(owner_.address().number);
+        parties.own.set_number(owner_.pbx().numbers().as_dialled(owner_, out.user()->node()));
     parties.remote.set_number(identity_.address.number);
     parties.remote.h323 = identity_.address.name;
     out.set_ids({.call = kernel::create_guid(), .conference = line->ids().conference});

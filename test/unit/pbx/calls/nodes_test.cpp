@@ -1,4 +1,5 @@
 // Users in different nodes of the number plan. Each phone shows the numbers that its user dials.
+#include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/routing/pickup.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -93,4 +94,13 @@ TEST(pbx_nodes, an_outside_line_sees_a_new_party_like_the_first) {
     talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("5")});
     rig.eva.call()->answer();
     EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "55575");
+}
+
+TEST(pbx_nodes, a_mobile_called_for_an_application_sees_its_users_own_number) {
+    two_nodes rig;
+    rig.put_user("mobiles", "8", {"<pseudo type='mobility'/>"});
+    rig.put_entry("emil", {{"pbx", "<fork e164='00171' mobility='mobiles' hw='cell'/>"}});
+    ASSERT_TRUE(device_call(rig.user("emil"), "cell", pbx_phone::setup_to("010")));
+    serial_queue_run();
+    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "55574");
 }
