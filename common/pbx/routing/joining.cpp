@@ -137,6 +137,12 @@ endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user& viewe
     return remote;
 }
 
+sig_party party_shown_to_others(const pbx_connector_api& leg) {
+    const endpoint_addr& party = leg.parties().own;
+    const bool is_withheld = party.number.is_restricted() && !leg.pbx().settings().int_no_clir;
+    return is_withheld ? sig_party() : party_of(party);
+}
+
 void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
     constexpr uint32_t connected_name = 2;
     const endpoint_addr& party = leg.parties().remote;

@@ -1,6 +1,7 @@
 // SOAP methods that control calls.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/soap/pbx_soap_makecall.h"
@@ -182,13 +183,13 @@ static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
     pbx_connector_api* other = leg.links().peer_or_caller();
     if (!other || !leg.user())
         return false;
-    const endpoint_addr &own = leg.parties().own, &far = other->parties().own;
+    const sig_party own = party_shown_to_others(leg), far = party_shown_to_others(*other);
     std::vector<event> facilities;
     if (leg.links().calling_leg())
         facilities.emplace_back(fty_event_diverting_leg2{
-            .diverting = {far.number, far.h323}, .original_called = {own.number, own.h323}});
+            .diverting = {far.number, far.name}, .original_called = {own.number, own.name}});
     else
-        facilities.emplace_back(fty_event_ct_setup{0, own.number, own.h323});
+        facilities.emplace_back(fty_event_ct_setup{0, own.number, own.name});
     if (const int32_t rc = request.get_int("rc"))
         facilities.push_back(soap_remote_control(rc));
     return redirect(*other, *leg.user(), requested_target(request, *leg.user()),

@@ -201,6 +201,17 @@ TEST_F(client_calls, keep_a_withheld_party_unknown_after_a_transfer) {
                                 "<update-call id='0' state='disconnected'/><remove-call id='0'/>");
 }
 
+TEST_F(client_calls, do_not_name_a_withheld_user_who_transfers_them) {
+    sig_event_setup setup = pbx_phone::setup_to("20");
+    setup.cgpn = party_number::from_text("R");
+    anna.dial(std::move(setup));
+    bob.call()->answer();
+    EXPECT_EQ(of_anna.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
+    const fake_call_ptr in = carol.call();
+    EXPECT_EQ(in->last<fty_event_ct_setup>().name, ucs2_text());
+    EXPECT_EQ(in->last<fty_event_diverting_leg2>().diverting, fty_party());
+}
+
 TEST_F(client_calls, name_the_dialled_party_even_if_the_network_withholds_its_number) {
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
     anna.dial("0123456");

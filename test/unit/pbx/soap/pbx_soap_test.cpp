@@ -26,6 +26,12 @@ std::string texts_of(const std::string& xml, const std::string& name) {
     return all;
 }
 
+sig_event_setup withheld_setup_to(const char* number) {
+    sig_event_setup setup = pbx_phone::setup_to(number);
+    setup.cgpn = party_number::from_text("R");
+    return setup;
+}
+
 #define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
 // An application with a session for Anna, whose calls it monitors.
@@ -179,6 +185,13 @@ TEST_F(pbx_soap, a_withheld_caller_has_no_name_either) {
         fty_packets_to_events(in->setup().facilities)));
 }
 
+TEST_F(pbx_soap, a_phone_may_withhold_its_number_when_it_calls_for_an_application) {
+    ask("UserCall", of_anna + "<e164>20</e164>");
+    anna.call()->answer();
+    anna.dial(withheld_setup_to("20"));
+    EXPECT_EQ(bob.call()->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
 TEST_F(pbx_soap, a_refused_or_abandoned_order_ends) {
     ask("UserCall", of_anna + "<e164>20</e164>");
     anna.call()->hang_up(17);
@@ -261,6 +274,16 @@ TEST_F(pbx_soap, restricted_numbers_are_never_shown) {
     const std::string items = app.call("Calls", session + "<user>anna</user>");
     EXPECT_EQ(texts_of(items, "type").substr(0, 15), "peer this norm ");
     EXPECT_EQ(texts_of(items, "e164"), "10 ");
+}
+
+TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_when_the_call_is_moved) {
+    bob.dial(withheld_setup_to("10"));
+    anna.call()->answer();
+    const std::string parked = ask("UserPark", tag("call", polled_call())),
+                      picked = ask("UserPickup", of_anna + tag("call", parked));
+    EXPECT_EQ(anna.call()->last<fty_event_ct_setup>().name, ucs2_text());
+    EXPECT_EQ(ask("UserRedirect", tag("call", picked) + "<cn>carol</cn>"), "true");
+    EXPECT_EQ(carol.call()->last<fty_event_diverting_leg2>().diverting, fty_party());
 }
 
 TEST_F(pbx_soap, an_answer_has_thirty_items_and_the_next_one_the_rest) {
