@@ -34,7 +34,10 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
     pbx_connector_api& transferred = *transferring.links().peer();
     pbx_user& user = *transferring.user();
     pbx_transfering& made = transferred.intercepts().make<pbx_transfering>(transferring);
-    transferred.intercepts().notify(&pbx_intercept::add_party, "ct", user.address());
+    endpoint_addr by = user.address();
+    if (transferring.parties().own.number.is_restricted())
+        by.number.set_restricted(true);
+    transferred.intercepts().notify(&pbx_intercept::add_party, "ct", by);
     user.calls().transfer_added(transferred);
     if (made.ended_)
         return;

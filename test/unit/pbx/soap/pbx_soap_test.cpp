@@ -286,6 +286,17 @@ TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_when_the_call_is_moved) {
     EXPECT_EQ(carol.call()->last<fty_event_diverting_leg2>().diverting, fty_party());
 }
 
+TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_after_a_transfer) {
+    const fake_call_ptr out = bob.dial(withheld_setup_to("10"));
+    anna.call()->answer();
+    poll();
+    out->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    carol.call()->answer();
+    const std::string items = poll();
+    EXPECT_HAS(texts_of(items, "type"), "ct ");
+    EXPECT_FALSE(str::contains(texts_of(items, "cn"), "bob")) << items;
+}
+
 TEST_F(pbx_soap, an_answer_has_thirty_items_and_the_next_one_the_rest) {
     // Each change is reported when it takes effect, when the directory reports it, and when it is
     // read again.
