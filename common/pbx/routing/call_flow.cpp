@@ -91,6 +91,14 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
 
 // ---- The answer
 
+// True if the caller's last party was this same user, with a withheld number. The user gets the
+// caller back after a failed transfer, or by retrieving a parked call.
+static bool withheld_number_before(const pbx_connector_api& leg, const pbx_connector_api& caller) {
+    const party_number& former = caller.parties().remote.number;
+    return former.is_restricted() && former.digit_count() &&
+           former.digits() == address_seen_by(leg, caller.user()).number.digits();
+}
+
 void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_conn& conn) {
     const pbx_user* user = leg.user();
     if (!user || user->kind() == user_kind::gateway) {
@@ -107,7 +115,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
             conn.cn = address_seen_by(leg, caller.user()).number;
         }
     } else {
-        if (conn.cn.is_restricted())
+        if (conn.cn.is_restricted() || withheld_number_before(leg, caller))
             leg.parties().own.number.set_restricted(true);
         conn.cn = address_seen_by(leg, caller.user()).number;
         conn.cn_name = leg.parties().own.h323;

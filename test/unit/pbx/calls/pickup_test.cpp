@@ -127,6 +127,20 @@ TEST(pbx_park, a_call_waits_with_music_at_its_position_until_retrieved) {
     EXPECT_TRUE(music->closed() && anna->reconnected_with(*carol));
 }
 
+TEST(pbx_park, a_user_who_withholds_the_number_stays_unnamed) {
+    office rig;
+    sig_event_setup secret = pbx_phone::setup_to("20");
+    secret.cgpn = party_number::from_text("R");
+    rig.anna.dial(secret);
+    const fake_call_ptr bob = rig.bob.call();
+    bob->answer();
+    park(rig.leg_of("anna"), rig.user("anna"), 3);
+    EXPECT_TRUE(rig.leg_of("bob").parties().remote.number.is_restricted()); // shown by lamps
+    EXPECT_TRUE(picks_up(rig.user("anna"), {.position = 3}));
+    rig.anna.call()->answer();
+    EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
 TEST(pbx_park, a_call_stays_parked_when_the_retrieving_phone_declines) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);

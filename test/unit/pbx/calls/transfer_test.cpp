@@ -387,8 +387,8 @@ TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     office rig;
     sig_event_setup secret = pbx_phone::setup_to("20");
     secret.cgpn = party_number::from_text("R");
-    const fake_call_ptr anna = rig.anna.dial(secret);
-    rig.bob.call()->answer();
+    const fake_call_ptr anna = rig.anna.dial(secret), bob = rig.bob.call();
+    bob->answer();
     anna->send_facility(transfer_to("30"));
     const fake_call_ptr carol = rig.carol.call();
     EXPECT_EQ(carol->setup().cgpn.digits(), "20");
@@ -397,7 +397,10 @@ TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
 
     anna->hang_up();
     carol->hang_up(cause_user_busy);
-    EXPECT_EQ(rig.anna.call()->last<fty_event_ct_setup>().transferring.digits(), "10");
+    const fake_call_ptr again = rig.anna.call();
+    EXPECT_EQ(again->last<fty_event_ct_setup>().transferring.digits(), "10");
+    again->answer();
+    EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
 TEST(pbx_transfer, from_one_outside_line_to_another_may_be_forbidden) {
