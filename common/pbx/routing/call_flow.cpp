@@ -118,7 +118,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         if (conn.cn.is_restricted() || withheld_number_before(leg, caller))
             leg.parties().own.number.set_restricted(true);
         conn.cn = address_seen_by(leg, caller.user()).number;
-        conn.cn_name = leg.parties().own.h323;
+        conn.cn_name = party_shown_to_others(leg).name;
     }
     caller.parties().remote = address_seen_by(leg, caller.user());
     if (conn.conf_id)

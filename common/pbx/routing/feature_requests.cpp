@@ -110,7 +110,8 @@ event answer_to(pbx_user& user, const event& request) {
 
 void serve_pickup(pbx_connector_api& leg, const fty_event_cp_pick_req& request) {
     constexpr std::u16string_view any_group_member = u"*";
-    pickup_selector selector{.position = static_cast<int32_t>(request.park_position)};
+    pickup_selector selector{.position = static_cast<int32_t>(request.park_position),
+                             .withholds_number = leg.parties().own.number.is_restricted()};
     if (request.call_id != call_identifier())
         selector.call_id = request.call_id;
     else if (request.retrieve_address.name.view() != any_group_member)

@@ -139,11 +139,17 @@ bool pick_up(pbx_user& user, const pickup_selector& selector) {
     const pbx_connector_api* waiting = find_pickup(user, selector);
     if (!waiting)
         return false;
-    return move_to_phones(*waiting->links().peer_or_caller(), user,
-                          facility_list(fty_event_cp_pick_exe{
-                              .call_id = waiting->ids().call,
-                              .picking_up = party_of(user.address()),
-                              .party_to_retrieve = party_of(waiting->parties().own)}));
+    pbx_connector_api& caller = *waiting->links().peer_or_caller();
+    std::vector<event> facilities =
+        facility_list(fty_event_cp_pick_exe{.call_id = waiting->ids().call,
+                                            .picking_up = party_of(user.address()),
+                                            .party_to_retrieve = party_of(waiting->parties().own)});
+    if (!move_to_phones(caller, user, std::move(facilities)))
+        return false;
+    if (selector.withholds_number)
+        for (pbx_connector_api* called : caller.links().called_legs())
+            called->parties().own.number.set_restricted(true);
+    return true;
 }
 
 pbx_pickup_req::pbx_pickup_req(pbx_user& user, pbx_pickup_req_info& info,

@@ -24,6 +24,7 @@ struct pickup_selector {
     sig_party at;
     int32_t position = any_position;
     std::optional<call_identifier> call_id;
+    bool withholds_number = false; // the caller doesn't learn who has picked up the call
 };
 
 // The matching ringing or parked leg, if the user may see or pick it up. Its partner is the caller.

@@ -8,8 +8,9 @@ using namespace tarv_os;
 namespace {
 
 template <class Request>
-fake_call_ptr ask(const pbx_phone& phone, Request request) {
+fake_call_ptr ask(const pbx_phone& phone, Request request, const char* calling_number = "") {
     sig_event_setup setup = pbx_phone::setup_to("20", facility_list(std::move(request)));
+    setup.cgpn = party_number::from_text(calling_number);
     setup.media = {};
     return phone.dial(std::move(setup));
 }
@@ -100,6 +101,17 @@ TEST(pbx_feature_requests, pick_up_a_call_that_rings_at_another_user) {
         EXPECT_EQ(anna->received(), "SIG_CONN");
         anna->hang_up();
     }
+}
+
+TEST(pbx_feature_requests, pick_up_a_call_with_a_withheld_number) {
+    office rig;
+    rig.put_user("bob", "20", {"<grp name='sales'/>"});
+    rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>"});
+    const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
+    ask(rig.carol, fty_event_cp_pick_req{.park_position = UINT32_MAX}, "R")->hang_up();
+    rig.carol.call()->answer();
+    EXPECT_TRUE(anna->last<sig_event_conn>().cn.is_restricted());
+    EXPECT_FALSE(anna->last<sig_event_conn>().cn_name);
 }
 
 TEST(pbx_feature_requests, leave_waiting_messages_to_phone_and_mailbox) {
