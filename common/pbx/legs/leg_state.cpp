@@ -130,7 +130,7 @@ void leg_state::report(const char* text, bool repeat) {
 }
 
 void leg_state::report_new_party() {
-    has_new_party_ = true;
+    note_new_party();
     report("r-ct");
 }
 

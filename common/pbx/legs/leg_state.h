@@ -86,7 +86,8 @@ public:
     void set_call_state(call_message message); // updates the state after a message has passed
     void update(const event& e, std::optional<call_message> message);
     void report(const char* text = "update", bool repeat = false);
-    void report_new_party(); // reports the leg's new party after a transfer
+    void note_new_party() { has_new_party_ = true; } // the leg's user hasn't called this party
+    void report_new_party();                         // reports the leg's new party after a transfer
     // Whether the leg's user called the current party.
     bool has_called_party() const { return !to_endpoint() && !is_parked() && !has_new_party_; }
     void repeat(); // reports the state again, as the message that would have led to it

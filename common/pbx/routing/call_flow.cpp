@@ -9,6 +9,8 @@
 #include "common/pbx/routing/incoming_call.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -119,6 +121,11 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
             leg.parties().own.number.set_restricted(true);
         conn.cn = address_seen_by(leg, caller.user()).number;
         conn.cn_name = party_shown_to_others(leg).name;
+        const endpoint_addr& dialled = caller.parties().remote;
+        if (caller.user() &&
+            leg.pbx().numbers().find(caller.user()->node(), dialled.number, dialled.h323).object !=
+                user)
+            caller.state().note_new_party();
     }
     caller.parties().remote = address_seen_by(leg, caller.user());
     if (conn.conf_id)

@@ -38,6 +38,7 @@ static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
         }
         leg->links().set_calling_leg(nullptr);
         leg->parties().remote = address_seen_by(*other, leg->user());
+        leg->state().note_new_party();
     }
     a.links().set_peer(&b);
     party_found(a);

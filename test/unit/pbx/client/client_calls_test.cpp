@@ -194,11 +194,28 @@ TEST_F(client_calls, keep_a_withheld_party_unknown_after_a_transfer) {
     carol.call()->answer();
     const fake_call_ptr out = bob.dial("30");
     carol.call()->answer();
+    EXPECT_EQ(of_carol.ask("call-hold", {{"id", "1"}}), "ok");
+    tones().take_call()->answer(); // the end of the music is reported before the new party
     forget_updates();
-    EXPECT_EQ(of_carol.ask("call-transfer", {{"id1", "0"}, {"id2", "1"}}), "ok");
+    EXPECT_EQ(of_carol.ask("call-transfer", {{"id1", "1"}, {"id2", "0"}}), "ok");
     out->hang_up();
-    EXPECT_EQ(of_bob.updates(), "<update-call id='0' state='connected'/>"
-                                "<update-call id='0' state='disconnected'/><remove-call id='0'/>");
+    EXPECT_EQ(of_bob.updates(),
+              "<update-call id='0' state='connected'/><update-call id='0' state='connected'/>"
+              "<update-call id='0' state='disconnected'/><remove-call id='0'/>");
+}
+
+TEST_F(client_calls, name_a_withheld_party_only_if_the_user_has_dialled_it) {
+    put_user("dora", "40", {"<cd type='cfu'><ep e164='30'/></cd>"});
+    for (const char* dialled : {"30", "40", "carol"}) {
+        const sig_party party = sig_party::from_text(dialled);
+        sig_event_setup setup = pbx_phone::setup_to(party.number.digits());
+        setup.dest_email = party.name;
+        const fake_call_ptr out = bob.dial(std::move(setup));
+        carol.call()->send(sig_event_conn{.cn = party_number::from_text("R")});
+        EXPECT_EQ(str::contains(of_bob.updates(), "state='connected' number='R30' name='carol'"),
+                  dialled != std::string_view("40"));
+        out->hang_up();
+    }
 }
 
 TEST_F(client_calls, do_not_name_a_withheld_user_who_transfers_them) {
