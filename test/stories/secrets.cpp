@@ -1,0 +1,363 @@
+// People at one PBX and callers outside, some of whom withhold their number. No phone, lamp, client
+// program or application of anybody else may show their number or name.
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/routing/forwarding.h"
+#include "test/stories/shown_parties.h"
+#include "test/stories/story.h"
+#include "test/unit/protocol/soap_client.h"
+#include "test/unit/rig/client_rig.h"
+
+#include <regex>
+
+namespace tarv_os {
+
+namespace {
+
+struct discreet_person {
+    const char *name, *number;
+    // Withholds the number in each call. Nobody dials this number.
+    bool is_secret = false;
+    bool is_outside = false;
+    pbx_phone phone = {};
+    std::unique_ptr<pbx_client_app> client = {};
+    std::vector<std::string> client_calls = {}; // ids, the oldest first
+    std::unique_ptr<soap_client> app = {};
+    std::string session = {}, handle = {}; // of the application
+    bool polls = false;
+    std::vector<std::string> app_calls = {}; // handles, the oldest first
+};
+struct discreet_call {
+    discreet_person* who;
+    fake_call_ptr call;
+    bool rings = false;
+    size_t read = 0; // number of its events that were checked
+};
+
+class secrets : public story {
+public:
+    explicit secrets(unsigned seed) : story(seed) {
+        const std::string rights = "<allow name='t' grp='true' act='true' online='true' "
+                                   "note='true' dialog='true' ids='true'/>",
+                          in_team = "<grp name='t' mode='active'/>";
+        line_ = rig_.add_phone("line", "0", {"<user type='gw'/>"});
+        rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
+        rig_.put_user("max", "50", {"<fork e164='0171' mobility='mob' hw='cell'/>"});
+        for (discreet_person& each : people_)
+            each.phone = each.is_outside
+                             ? line_
+                             : rig_.add_account(each.name, each.number, "", {in_team, rights});
+        const pbx_phone watcher = rig_.add_account("eve", "60", "", {in_team, rights});
+        for (discreet_person& each : people_) {
+            if (!each.is_outside)
+                starts_programs(each);
+            if (!each.is_secret)
+                lamps_.push_back(
+                    {&eve_, watcher.dial(without_media(each, fty_event_dialog_info_subscribe{}))});
+        }
+        legs_before_ = rig_.pbx().legs().count();
+    }
+
+    void step() override {
+        const std::vector<discreet_call*> open = open_calls();
+        discreet_person &who = one_of(people_), &other = one_of(people_);
+        if (open.empty() || one_in(5))
+            dials(who, other);
+        else if (one_in(10))
+            picks_up(who, other);
+        else if (one_in(20))
+            forwards(who, other);
+        else if (one_in(12))
+            time_passes(pick({1, 3, 16}));
+        else if (one_in(8))
+            uses_app(who, other);
+        else
+            acts_in(*open[below(open.size())], other);
+        phones_ring();
+        check();
+    }
+
+    void end() override {
+        for (int round = 0; round < 6; ++round) { // the end of one call may begin another
+            for (const discreet_call* each : open_calls())
+                each->call->hang_up();
+            time_passes(10);
+        }
+        if (rig_.pbx().legs().count() != legs_before_)
+            wrong("legs are left");
+    }
+
+private:
+    // ---- What others can read
+
+    static bool names_secret(std::string_view text) {
+        return std::ranges::any_of(std::array{"zz", "7391", "99777"},
+                                   [&](const char* part) { return str::contains(text, part); });
+    }
+    static void read(discreet_call& of) {
+        for (; of.read < of.call->events.size(); ++of.read)
+            for (const auto& [where, text] : shown_parties(of.call->events[of.read]))
+                if (names_secret(text))
+                    wrong(where, lib_string("%s reads %s", of.who->name, text));
+    }
+    static void read_client(discreet_person& of) {
+        static const std::regex element("<(add|remove)-call id='([0-9]+)'");
+        const std::string updates = of.client->updates();
+        for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end; ++at)
+            if ((*at)[1] == "add")
+                of.client_calls.push_back((*at)[2]);
+            else
+                std::erase(of.client_calls, std::string((*at)[2]));
+        if (!of.is_secret && names_secret(updates))
+            wrong("a client names a secret party", lib_string("%s: %s", of.name, updates));
+    }
+    static void read_app(discreet_person& of) {
+        // An application may list all users, but must not say who is in a call.
+        static const std::regex handle("<call>([0-9]+)</call>"),
+            user("<user><active>.*?</h323email></user>");
+        for (;;) {
+            std::string news = of.app->answers();
+            if (!std::exchange(of.polls, true))
+                news += of.app->call("Poll", of.session);
+            if (news.empty())
+                return;
+            of.polls = false;
+            for (std::sregex_iterator at(news.begin(), news.end(), handle), end; at != end; ++at)
+                of.app_calls.push_back((*at)[1]);
+            if (!of.is_secret && names_secret(std::regex_replace(news, user, "")))
+                wrong("an application names a secret party", lib_string("%s: %s", of.name, news));
+        }
+    }
+    void check() {
+        serial_queue_run();
+        for (discreet_call& each : calls_)
+            if (!each.who->is_secret || each.who->is_outside)
+                read(each);
+        for (discreet_call& each : lamps_)
+            read(each);
+        for (discreet_person& each : people_)
+            if (each.client) {
+                read_client(each);
+                read_app(each);
+            }
+    }
+
+    // ---- Phones and programs
+
+    static sig_event_setup without_media(const discreet_person& to, event facility) {
+        sig_event_setup setup = pbx_phone::setup_to(to.number, event_list(std::move(facility)));
+        setup.media = {};
+        setup.media.channel = 0;
+        return setup;
+    }
+    static party_number calling_number(const discreet_person& of) {
+        return of.is_secret ? party_number::from_text(lib_string("R%s", of.number))
+                            : party_number();
+    }
+    void starts_programs(discreet_person& of) {
+        of.client = std::make_unique<pbx_client_app>(rig_, of.name);
+        for (const discreet_person& other : people_)
+            if (!other.is_secret && !of.is_secret && &other != &of)
+                of.client->ask("contact-add", {{"type", "sip"},
+                                               {"display", ""},
+                                               {"number", other.number},
+                                               {"name", ""},
+                                               {"presence", ""},
+                                               {"dialog", "true"}});
+        of.app = std::make_unique<soap_client>(rig_.pbx().own_serial(),
+                                               module_event_login{.admin = true});
+        const auto ask = [&](const char* method, const std::string& parameters) {
+            const std::string answer = of.app->call(method, parameters);
+            const size_t at = answer.find("<return>") + 8;
+            return answer.substr(at, answer.find('<', at) - at);
+        };
+        const std::string user = lib_string("<user>%s</user>", of.name);
+        of.session = "<session>" + ask("Initialize", user + "<vx1100/>") + "</session>";
+        of.handle = "<user>" + ask("UserInitialize", of.session + user) + "</user>";
+    }
+    std::vector<discreet_call*> open_calls() {
+        std::vector<discreet_call*> open;
+        for (discreet_call& each : calls_)
+            if (!each.call->is_over())
+                open.push_back(&each);
+        return open;
+    }
+    void phones_ring() {
+        while (const fake_call_ptr tone = rig_.tones().take_call())
+            if (!tone->is_over())
+                tone->answer();
+        for (discreet_person& each : people_)
+            while (const fake_call_ptr call = each.phone.call()) {
+                tell(lib_string("%s's phone rings", each.name));
+                calls_.push_back({&each, call, true});
+                call->alert();
+            }
+    }
+    void time_passes(int seconds) {
+        tell(lib_string("%i s", seconds));
+        for (; seconds > 0; --seconds) {
+            run_for(ticks_per_second);
+            phones_ring();
+            check(); // keeps the requests of the programs open
+        }
+    }
+
+    // ---- Actions
+
+    void dials(discreet_person& who, const discreet_person& other) {
+        if (&who == &other || other.is_secret)
+            return;
+        for (const discreet_call* each : open_calls())
+            if (each->who == &who && !each->rings && !who.is_outside)
+                each->call->send_facility(fty_event_hold_notify{});
+        const std::string number =
+            !who.is_outside && one_in(6) ? "0555" : pick({other.number, other.number, "50"});
+        sig_event_setup setup = pbx_phone::setup_to(number);
+        setup.cgpn = calling_number(who);
+        if (who.is_outside) {
+            setup.source_email = ucs2_text::from_utf8(who.name);
+            setup.facilities = event_to_packet(
+                event_list(fty_event_name_identification{.name = who.name, .restricted = true}));
+        }
+        tell(lib_string("%s calls %s", who.name, number));
+        if (const fake_call_ptr call = who.phone.dial(std::move(setup)))
+            calls_.push_back({&who, call});
+    }
+    static void picks_up(const discreet_person& who, const discreet_person& from) {
+        if (&who == &from || who.is_outside || from.is_secret)
+            return;
+        tell(lib_string("%s picks up from %s", who.name, from.name));
+        sig_event_setup setup = without_media(
+            from, fty_event_cp_pick_req{.retrieve_address = sig_party::from_text(from.number),
+                                        .park_position = UINT32_MAX});
+        setup.cgpn = calling_number(who);
+        if (const fake_call_ptr request = who.phone.dial(std::move(setup)))
+            request->hang_up();
+    }
+    void forwards(const discreet_person& who, const discreet_person& to) {
+        if (who.is_secret || to.is_secret)
+            return;
+        for (const diversion_kind each : {diversion_kind::cfu, diversion_kind::cfb})
+            clear_forward(rig_.user(who.name), each);
+        serial_queue_run();
+        if (&who == &to)
+            return;
+        tell(lib_string("%s forwards to %s", who.name, to.name));
+        set_forward(rig_.user(who.name), pick({diversion_kind::cfu, diversion_kind::cfb}),
+                    sig_party::from_text(to.number));
+        serial_queue_run();
+    }
+    void acts_in(discreet_call& of, const discreet_person& other) {
+        const discreet_person& who = *of.who;
+        if (one_in(9)) {
+            tell(lib_string("%s hangs up", who.name));
+            return of.call->hang_up(pick<uint8_t>({16, 17, 21}));
+        }
+        if (of.rings)
+            return who.is_secret || other.is_secret || !one_in(5) ? answers(of)
+                                                                  : deflects(of, other);
+        if (who.is_outside)
+            return presses_keys(of);
+        const bool may_send = !other.is_secret && &other != &who;
+        switch (below(7)) {
+        case 0:
+            tell(lib_string("%s holds", who.name));
+            return of.call->send_facility(fty_event_hold_notify{});
+        case 1:
+            tell(lib_string("%s retrieves", who.name));
+            return of.call->send_facility(fty_event_retrieve_notify{});
+        case 2:
+            return may_send ? sends(of, other) : joins(of);
+        case 3:
+            return may_send ? parks(of, other) : joins(of);
+        case 4:
+            return uses_client(*of.who, other);
+        default:
+            return joins(of);
+        }
+    }
+    static void answers(discreet_call& of) {
+        tell(lib_string("%s answers", of.who->name));
+        of.rings = false;
+        of.call->answer();
+    }
+    static void deflects(const discreet_call& of, const discreet_person& to) {
+        tell(lib_string("%s deflects to %s", of.who->name, to.name));
+        of.call->send_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text(to.number)}});
+    }
+    void presses_keys(const discreet_call& of) { // steers the call if this is a mobile
+        const std::string keys = pick({"**", "20", "30", "**4", "40"});
+        tell(lib_string("%s presses %s", of.who->name, keys));
+        for (const char key : keys)
+            of.call->press(key);
+        run_for(75);
+    }
+    static void sends(const discreet_call& of, const discreet_person& to) {
+        tell(lib_string("%s sends his party to %s", of.who->name, to.name));
+        of.call->send_facility(
+            fty_event_ct_initiate{.rerouting = party_number::from_text(to.number)});
+    }
+    static void parks(const discreet_call& of, const discreet_person& at) {
+        tell(lib_string("%s parks his party at %s", of.who->name, at.name));
+        of.call->send_facility(fty_event_cp_park{.parked_to = sig_party::from_text(at.number),
+                                                 .park_position = UINT32_MAX});
+    }
+    void joins(const discreet_call& held) {
+        for (const discreet_call* second : open_calls()) {
+            if (second == &held || second->who != held.who)
+                continue;
+            tell(lib_string("%s joins his two calls", held.who->name));
+            second->call->send_facility(fty_event_ct_identify{});
+            return held.call->send_facility(
+                fty_event_ct_initiate{.id = second->call->last<fty_event_ct_identify_result>().id});
+        }
+    }
+    void uses_client(discreet_person& who, const discreet_person& other) {
+        if (who.client_calls.empty())
+            return;
+        const std::string order =
+            pick({"call-hold", "call-retrieve", "call-park", "call-unpark", "call-transfer"});
+        pbx_client_app::argument_list arguments{{"id", one_of(who.client_calls)}};
+        if (order == "call-unpark")
+            arguments.push_back({"hw", who.name});
+        if (order == "call-transfer") {
+            if (other.is_secret)
+                return;
+            arguments.push_back({"number", other.number});
+            arguments.push_back({"name", ""});
+        }
+        tell(lib_string("%s's client: %s to %s", who.name, order, other.name));
+        who.client->ask(order, arguments);
+    }
+    void uses_app(discreet_person& who, const discreet_person& other) {
+        const std::string order = pick({"UserPickup", "UserRedirect", "UserReroute", "UserPark"});
+        const bool picks = order == "UserPickup"; // an application can't withhold the number
+        if (!who.app || other.is_secret || &who == &other ||
+            (picks ? who.is_secret : who.app_calls.empty()))
+            return;
+        tell(lib_string("%s's application: %s to %s", who.name, order, other.name));
+        who.app->call(order,
+                      (picks ? who.handle : "<call>" + who.app_calls.back() + "</call>") +
+                          lib_string("<cn>%s</cn><position>-1</position>",
+                                     order == "UserPark" && one_in(2) ? who.name : other.name));
+        who.polls = false;
+    }
+
+    client_rig rig_;
+    pbx_phone line_;
+    std::array<discreet_person, 6> people_{{{"anna", "10"},
+                                            {"bob", "20"},
+                                            {"carol", "30"},
+                                            {"dora", "40"},
+                                            {"zzxaver", "7391", true},
+                                            {"zzout", "0999777", true, true}}};
+    discreet_person eve_{"eve", "60"};
+    std::list<discreet_call> calls_, lamps_;
+    size_t legs_before_ = 0;
+};
+
+const plays<secrets> known("secrets", {.stories = 400, .steps = 60});
+
+} // namespace
+
+} // namespace tarv_os
