@@ -122,10 +122,22 @@ static void name_parties(pbx_connector_api& leg, const pbx_connector_api* caller
         parties.replaced_leg = waits_at->id();
 }
 
+// A call that an application has ordered for a user names the caller a second time, for SIP.
+static void name_caller_again(const pbx_connector_api* caller, routed_setup& routed) {
+    if (!caller || !caller->user() || caller->user()->kind() != user_kind::user)
+        return;
+    const party_number& number = routed.setup.cgpn;
+    for (event& facility : routed.facilities)
+        if (auto* order = facility.as<fty_event_ct_complete>())
+            order->redirection =
+                number.is_restricted() ? fty_party() : fty_party(number, routed.setup.source_email);
+}
+
 pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_target& target,
                              routed_setup routed) {
     if (caller && caller->released())
         return nullptr;
+    name_caller_again(caller, routed);
     sig_event_setup& setup = routed.setup;
     pbx_connector* leg = pbx_connector::create(pbx, target.sig, setup, "PBX-OUT");
     if (!leg)

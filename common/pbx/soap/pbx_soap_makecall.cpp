@@ -51,11 +51,8 @@ pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
             facilities->push_back(soap_remote_control(options_.rc));
         if (options_.no_diversion)
             facilities->emplace_back(fty_event_diversion_override{});
-        const bool is_withheld = setup.cgpn.is_restricted();
         facilities->emplace_back(fty_event_ct_complete{
-            .redirection = is_withheld // SIP hides any caller who isn't named here
-                               ? fty_party()
-                               : fty_party(setup.cgpn, setup.source_email),
+            // place_leg() adds the caller
             .redirection_info = ucs2_text(str::utf8_to_ucs2(owner_->session().application()))});
     }
     return std::exchange(call_, nullptr);

@@ -5,6 +5,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/trunk/name_dialling.h"
+#include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty_event.h"
 
@@ -22,15 +23,14 @@ const cause_ie* clearing_cause(const event& e) { // null for an event that clear
     return rel ? &rel->cause : nullptr;
 }
 
-// After a transfer, the line needs the new party's number in the same form as the first one's.
-void number_new_party(packet_list& facilities, const trunk_config& config) {
+void number_new_party(packet_list& facilities, auto number_at_line) {
     std::vector<event> all = fty_packets_to_events(facilities);
     bool changed = false;
     for (event& each : all)
         if (auto* transfer = each.as<fty_event_ct_complete>();
             transfer && transfer->redirection.number.digit_count()) {
             party_number& number = transfer->redirection.number;
-            number = config.extension_to_line(number);
+            number = number_at_line(number);
             changed = true;
         }
     if (changed)
@@ -74,7 +74,11 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
 
     if (auto* setup = e.as<sig_event_setup>()) {
         setup->cdpn = config().public_to_line(setup->cdpn, trunk_.access_code());
-        setup->cgpn = config().extension_to_line(setup->cgpn);
+        const party_number caller = setup->cgpn;
+        setup->cgpn = config().extension_to_line(caller);
+        number_new_party(setup->facilities, [&](const party_number& number) {
+            return number == caller ? setup->cgpn : number;
+        });
     } else if (const auto* info = e.as<sig_event_info>(); info && retry_) {
         retry_->routed.setup.cdpn.append(info->cdpn);
         retry_->routed.setup.sending_complete |= info->sending_complete;
@@ -84,7 +88,14 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
         conn->cn = config().extension_to_line(conn->cn);
         alerted_ = connected_ = true;
     } else if (auto* carrier = e.as<sig_event_facility>()) {
-        number_new_party(carrier->facilities, config());
+        // After a transfer, the line needs a user's number in the same form as the first party's.
+        // Numbers of outside parties stay as they are.
+        number_new_party(carrier->facilities, [&](const party_number& number) {
+            const pbx_user& trunk = trunk_.user();
+            const pbx_user* party = trunk.pbx().numbers().find(trunk.node(), number).object;
+            return party && party->kind() == user_kind::user ? config().extension_to_line(number)
+                                                             : number;
+        });
     }
     return connect_faked_ ? follow_fake_connect(e) : true;
 }

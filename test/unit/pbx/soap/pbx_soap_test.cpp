@@ -192,6 +192,22 @@ TEST_F(pbx_soap, a_phone_may_withhold_its_number_when_it_calls_for_an_applicatio
     EXPECT_EQ(bob.call()->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
+// SIP shows the party in FTY_CT_COMPLETE, not the calling number.
+TEST_F(pbx_soap, an_outside_line_sees_the_callers_number_that_the_trunk_chooses) {
+    const pbx_phone line = add_phone("line", "0");
+    for (const auto& [option, shown] : {std::pair("subscriber='555'", "55510"),
+                                        {"out-cgpn='5550'", "5550"},
+                                        {"restricted='1'", ""}}) {
+        put_user("line", "0", {lib_string("<pseudo type='trunk' %s/>", option)});
+        ask("UserCall", of_anna + "<e164>0123</e164>");
+        anna.call()->answer();
+        anna.dial("0123");
+        const fake_call_ptr at_line = line.call();
+        EXPECT_EQ(at_line->last<fty_event_ct_complete>().redirection.number.digits(), shown);
+        at_line->hang_up();
+    }
+}
+
 TEST_F(pbx_soap, a_refused_or_abandoned_order_ends) {
     ask("UserCall", of_anna + "<e164>20</e164>");
     anna.call()->hang_up(17);
