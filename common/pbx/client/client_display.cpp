@@ -3,7 +3,7 @@
 #include "common/lib/enum_words.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/routing/visible_parties.h"
 
 namespace tarv_os {
 
@@ -15,8 +15,7 @@ const char* call_state_name(call_state state) {
 }
 
 bool shows_remote_party(const pbx_connector_api& leg) {
-    return leg.state().has_called_party() || !leg.parties().remote.number.is_restricted() ||
-           leg.pbx().settings().int_no_clir;
+    return leg.state().has_called_party() || !is_withheld(leg.pbx(), leg.parties().remote.number);
 }
 
 static std::string first_name(const text& first, const text& second, const ucs2_text& alias) {

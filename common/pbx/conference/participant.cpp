@@ -4,6 +4,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_flow.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/media/channels.h"
@@ -199,9 +200,8 @@ room_result pbx_conference_user_call::admitted(conference_rooms::admission admis
     if (room_ && caller && caller->state().is(call_state::connected)) {
         party_number number = parties().own.number;
         number.append(room_number_text(room_->number, room_->digits));
-        if (user() && caller->user())
-            number = pbx().numbers().as_dialled(number, user()->node(), caller->user()->node());
-        caller->xmit_fty(fty_event_ct_complete{.redirection = {number}});
+        caller->xmit_fty(
+            fty_event_ct_complete{.redirection = {number_seen_by(*this, number, caller->user())}});
     }
     return admission.result;
 }

@@ -293,11 +293,8 @@ bool mobility_control::route(pbx_mobility_local& line, sig_event_setup setup) {
     setup.conf_id = line.ids().conference;
     line.media().set_needs_new_media();
     std::vector<event> facilities = fty_packets_to_events(setup.facilities);
-    const auto shown = line.marks().calling_number_given
-                           ? call_attempt::calling_party::as_given
-                           : call_attempt::calling_party::as_each_would_dial_it;
     const route_result result =
-        call_attempt::begin(line, {std::move(setup), std::move(facilities)}, shown).dial(owner_);
+        call_attempt::begin(line, {std::move(setup), std::move(facilities)}).dial(owner_);
     if (&line != lines_.active())
         return false;
     if (result)

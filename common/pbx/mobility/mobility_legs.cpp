@@ -5,7 +5,7 @@
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/hold.h"
-#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

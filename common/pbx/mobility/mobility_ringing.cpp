@@ -5,6 +5,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/routed_setup.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_presence.h"
@@ -77,7 +78,7 @@ route_result pbx_mobility_call::call_mobile() {
     if (const pbx_connector_api* caller = line->links().peer_or_caller())
         parties.own.number = address_seen_by(*caller, out.user()).number;
     if (stored_setup_)
-        parties.own.set_number(owner_.pbx().numbers().as_dialled(owner_, out.user()->node()));
+        parties.own.set_number(user_seen_by(owner_, out.user()).number);
     parties.remote.set_number(identity_.address.number);
     parties.remote.h323 = identity_.address.name;
     out.set_ids({.call = kernel::create_guid(), .conference = line->ids().conference});
@@ -91,12 +92,11 @@ route_result pbx_mobility_call::call_mobile() {
     setup.call_id = out.ids().call;
     setup.conf_id = out.ids().conference;
 
-    const party_number owners_number =
-        owner_.pbx().numbers().as_dialled(owner_, owner_.pbx().numbers().root());
-    std::vector<event> facilities = facility_list(
-        fty_event_forked{},
-        fty_event_diverting_leg2{
-            .counter = 1, .reason = 1, .diverting = {owners_number, owner_.address().h323}});
+    const sig_party owner = user_seen_by(owner_, out.user());
+    std::vector<event> facilities =
+        facility_list(fty_event_forked{},
+                      fty_event_diverting_leg2{
+                          .counter = 1, .reason = 1, .diverting = {owner.number, owner.name}});
     if (!parties.own.dn.empty())
         facilities.emplace_back(fty_event_name_identification{
             .name = parties.own.dn, .restricted = parties.own.number.is_restricted()});

@@ -4,7 +4,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_router.h"
-#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
@@ -144,7 +144,7 @@ uint32_t pbx_gi_call::call_type() const {
 
 fty_event_cp_group_indication_on pbx_gi_call::indication() const {
     const pbx_connector_api& shown = *leg();
-    const pbx_user& viewer = owner_.user();
+    const pbx_user* viewer = &owner_.user();
     const endpoint_addr remote = remote_seen_by(shown, viewer);
     const int32_t line = shown.marks().line_index;
     // A leg is reported just before its setup passes, when it has no state yet. SIP would show such
@@ -156,10 +156,10 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
     return {
         .call_id = call_id_,
         .call_type = call_type(),
-        .parked_calling = line != -1 ? sig_party{address_seen_by(shown, &viewer).number}
+        .parked_calling = line != -1 ? sig_party{address_seen_by(shown, viewer).number}
                           : remote.number.is_restricted() ? sig_party()
                                                           : party_of(remote),
-        .parked_to_alerting = {shown.pbx().numbers().as_dialled(*shown.user(), viewer.node()),
+        .parked_to_alerting = {user_seen_by(*shown.user(), viewer).number,
                                shown.pbx().settings().with_domain(shown.user()->address().h323)},
         .parked_to_alerting_ext = {diverting_},
         .park_position = static_cast<uint32_t>(line),
@@ -286,7 +286,7 @@ party_number pbx_group_indication::diverting_number(const pbx_connector_api& leg
     for (const event& facility : start.facilities ? *start.facilities : leg.setup().facilities)
         if (const auto* diverted = facility.as<fty_event_diverting_leg2>())
             last = diverted->diverting.number;
-    return last ? user_.pbx().numbers().redialled(last, leg.user()->node(), user_.node()) : last;
+    return is_withheld(leg.pbx(), last) ? party_number() : number_seen_by(leg, last, &user_);
 }
 
 void pbx_group_indication::end_call(const pbx_connector_api& leg) {

@@ -19,15 +19,14 @@ call_attempt* call_attempt::of(const pbx_connector_api& leg) {
     return leg.intercepts().find<call_attempt>();
 }
 
-call_attempt& call_attempt::begin(pbx_connector_api& leg, routed_setup routed,
-                                  calling_party shown) {
+call_attempt& call_attempt::begin(pbx_connector_api& leg, routed_setup routed) {
     if (call_attempt* former = of(leg))
         former->end();
-    return leg.intercepts().make<call_attempt>(leg, std::move(routed), shown);
+    return leg.intercepts().make<call_attempt>(leg, std::move(routed));
 }
 
-call_attempt::call_attempt(pbx_connector_api& leg, routed_setup routed, calling_party shown)
-    : pbx_(leg.pbx()), caller_(&leg), routed_(std::move(routed)), calling_party_(shown),
+call_attempt::call_attempt(pbx_connector_api& leg, routed_setup routed)
+    : pbx_(leg.pbx()), caller_(&leg), routed_(std::move(routed)),
       incomplete_timer_(
           pbx_, [this] { on_incomplete(); }, at_first_start),
       fork_timer_(
@@ -51,6 +50,7 @@ void call_attempt::new_state(uint16_t, const char* message, bool) {
 void call_attempt::hand_to(pbx_connector_api& transferred) {
     for (pbx_connector_api* called_leg : caller().links().called_legs())
         called_leg->links().set_calling_leg(&transferred);
+    routed_.show_to(transferred.user(), caller());
     caller_ = &transferred;
     digits_ = digits::complete;
     routed_.setup.media = routed_setup::of_party_at(transferred).setup.media;

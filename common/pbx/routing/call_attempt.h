@@ -23,12 +23,11 @@ std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user);
 class call_attempt final : public pbx_intercept {
 public:
     MEM_CLASS(call_attempt, "call_attempt")
-    enum class calling_party : bool { as_given, as_each_would_dial_it };
 
     static call_attempt* of(const pbx_connector_api& leg);
     // Replaces the leg's current attempt, if any.
-    static call_attempt& begin(pbx_connector_api& leg, routed_setup routed, calling_party shown);
-    call_attempt(pbx_connector_api& leg, routed_setup routed, calling_party shown);
+    static call_attempt& begin(pbx_connector_api& leg, routed_setup routed);
+    call_attempt(pbx_connector_api& leg, routed_setup routed);
 
     // ---- Destinations. On success, the legs that rang before are released.
 
@@ -99,6 +98,7 @@ private:
                          routed_setup routed, branch on);
     route_result ring(pbx_user& user, routed_setup routed, branch on);
     bool ring_endpoints(pbx_user& user, const routed_setup& routed);
+    bool place(const pbx_registration& endpoint, const pbx_user& called, routed_setup routed);
     bool ring_forks(pbx_user& user, const routed_setup& routed, bool busy, bool phones_ring);
     bool ring_mobiles(pbx_user& user, const routed_setup& routed);
     bool ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay, bool busy);
@@ -111,7 +111,6 @@ private:
     pbx_api& pbx_;
     pbx_connector_api* caller_; // unlike leg(), still set after end()
     routed_setup routed_;       // setup for the party that is being called now
-    const calling_party calling_party_;
     digits digits_ = digits::complete;
     party_number dialled_; // the number that the caller's filter checks
     user_ref called_;      // the user whose diversions and forks apply

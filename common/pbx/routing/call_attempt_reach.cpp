@@ -8,6 +8,7 @@
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_forks.h"
@@ -106,21 +107,9 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
 route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through,
                                            routed_setup routed) {
     const number_plan& numbers = pbx_.numbers();
-    sig_event_setup& setup = routed.setup;
-    setup.cdpn = numbers.as_dialled(setup.cdpn, object.node(), numbers.root());
-    if (const pbx_user* user = caller().user();
-        user && !pbx_.peers().is_pbx(*user) && calling_party_ != calling_party::as_given)
-        setup.cgpn = numbers.redialled(setup.cgpn, user->node(), numbers.root());
-    routed.name_parties_as_dialled(numbers, numbers.root());
-
+    routed.setup.cdpn = numbers.as_dialled(routed.setup.cdpn, object.node(), numbers.root());
     const pbx_registration* way = through.registrations().first();
-    if (!way)
-        return route_result::refused(cause_subscriber_absent);
-    announce(caller(), object, routed.facilities);
-    const endpoint_addr unknown;
-    leg_target target = leg_target::of(*way);
-    target.called = pbx_.peers().is_pbx(object) ? &unknown : &object.address();
-    return place_leg(pbx_, &caller(), target, std::move(routed))
+    return way && place(*way, object, std::move(routed))
                ? route_result::placed()
                : route_result::refused(cause_subscriber_absent);
 }
@@ -176,7 +165,7 @@ std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_
 static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, const sig_party& target,
                                uint16_t reason) {
     const pbx_user* trunk = line.user();
-    party_number called = target.number, diverting = by.address().number;
+    party_number called = target.number, diverting = user_seen_by(by, trunk).number;
     if (!trunk || !trunk->pseudo() || line.state().was_connected() ||
         line.pbx().numbers().find(by.node(), target.number, target.name).object != trunk ||
         !line.pbx().filters().allows(diversion_filter(by), target.number) ||
@@ -196,7 +185,8 @@ route_result call_attempt::forward(pbx_user& by, const sig_party& target, divers
     if (on == branch::main && reroute_by_network(caller(), by, target, reason))
         return route_result::placed();
 
-    routed.add_diversion(by, reason);
+    const sig_party diverting = user_seen_by(by, caller().user());
+    routed.add_diversion(diverting, by.display_name(), reason);
     routed.last_diverter = party_of(by.address());
     routed.set_called(target);
     const route_result result = look_up(by, diversion_filter(by), std::move(routed), on);
@@ -204,7 +194,7 @@ route_result call_attempt::forward(pbx_user& by, const sig_party& target, divers
         const event notice =
             fty_event_diverting_leg1{.reason = reason,
                                      .nominated = {target.number, target.name},
-                                     .redirecting = {by.address().number, by.address().h323}};
+                                     .redirecting = {diverting.number, diverting.name}};
         caller().intercepts().notify(&pbx_intercept::fty_notify, notice);
     }
     return result;
@@ -241,23 +231,26 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
 
 // All phones of a user ring, but only one registration of a gateway gets the call.
 bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
-    const endpoint_addr unknown; // a user of another PBX doesn't have that PBX's name
     bool rings = false;
     for (const pbx_registration* endpoint : user.registrations().all()) {
         if (endpoint->retired() || (rings && user.kind() == user_kind::gateway))
             continue;
-        routed_setup own = routed.clone();
-        if (calling_party_ == calling_party::as_each_would_dial_it &&
-            own.setup.cgpn == caller().parties().own.number)
-            own.setup.cgpn = address_seen_by(caller(), &user).number;
-        own.name_parties_as_dialled(pbx_.numbers(), user.node());
-        announce(caller(), user, own.facilities);
-        leg_target target = leg_target::of(*endpoint);
-        if (pbx_.peers().is_pbx(user))
-            target.called = &unknown;
-        rings |= place_leg(pbx_, &caller(), target, std::move(own)) != nullptr;
+        rings |= place(*endpoint, user, routed.clone());
     }
     return rings;
+}
+
+bool call_attempt::place(const pbx_registration& endpoint, const pbx_user& called,
+                         routed_setup routed) {
+    const endpoint_addr unknown; // a user of another PBX doesn't have that PBX's name
+    leg_target target = leg_target::of(endpoint);
+    if (pbx_.peers().is_pbx(called))
+        target.called = &unknown;
+    else if (target.user != &called)
+        target.called = &called.address();
+    routed.show_to(target.user, caller());
+    announce(caller(), called, routed.facilities);
+    return place_leg(pbx_, &caller(), target, std::move(routed));
 }
 
 // If no phone rings, the first fork starts at once. Its delay is subtracted from the delays of the

@@ -9,6 +9,7 @@
 #include "common/pbx/routing/incoming_call.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/ph_event.h"
@@ -112,22 +113,24 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
             own.h323 = conn.cn_name;
             own.cn = own.dn = {};
         }
-        if (conn.cn) {
+        if (conn.cn)
             own.set_number(conn.cn);
-            conn.cn = address_seen_by(leg, caller.user()).number;
-        }
     } else {
         if (conn.cn.is_restricted() || withheld_number_before(leg, caller))
             leg.parties().own.number.set_restricted(true);
-        conn.cn = address_seen_by(leg, caller.user()).number;
-        conn.cn_name = party_shown_to_others(leg).name;
+        const endpoint_addr& own = leg.parties().own;
+        conn.cn = own.number;
+        conn.cn_name = is_withheld(leg.pbx(), own.number) ? ucs2_text() : own.h323;
         const endpoint_addr& dialled = caller.parties().remote;
-        if (caller.user() &&
-            leg.pbx().numbers().find(caller.user()->node(), dialled.number, dialled.h323).object !=
-                user)
+        if (leg.pbx()
+                .numbers()
+                .find(dialling_node(leg.pbx(), caller.user()), dialled.number, dialled.h323)
+                .object != user)
             caller.state().note_new_party();
     }
-    caller.parties().remote = address_seen_by(leg, caller.user());
+    const endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());
+    if (conn.cn)
+        conn.cn = shown.number;
     if (conn.conf_id)
         for (pbx_connector_api* each : {&leg, &caller})
             each->set_ids({each->ids().call, *conn.conf_id});

@@ -13,19 +13,13 @@
 
 namespace tarv_os {
 
-static call_attempt& attempt_as_given(pbx_connector_api& leg, sig_event_setup& setup,
-                                      std::vector<event>& facilities) {
-    return call_attempt::begin(leg, {std::move(setup), std::move(facilities)},
-                               call_attempt::calling_party::as_given);
-}
-
 static route_result result_of(const pbx_connector_api* placed) {
     return placed ? route_result::placed() : route_result::refused(cause_resource_unavailable);
 }
 
 route_result call_router::route(pbx_user& by, pbx_connector_api& leg, sig_event_setup setup,
                                 std::vector<event> facilities) {
-    return attempt_as_given(leg, setup, facilities).dial(by);
+    return call_attempt::begin(leg, {std::move(setup), std::move(facilities)}).dial(by);
 }
 
 route_result call_router::route_call(pbx_user& by, pbx_connector_api& leg, sig_event_setup setup,
@@ -40,7 +34,8 @@ route_result call_router::route_call(pbx_user& by, pbx_connector_api& leg, sig_e
                    : route_result::refused(cause_subscriber_absent);
     }
     return call_for_media(leg, [&](pbx_connector_api& caller) {
-        call_attempt& attempt = attempt_as_given(caller, setup, facilities);
+        call_attempt& attempt =
+            call_attempt::begin(caller, {std::move(setup), std::move(facilities)});
         return object ? attempt.call(*object) : attempt.dial(by);
     });
 }

@@ -8,6 +8,7 @@
 //   routed_setup.h      a setup on its way, and the leg that takes it to an endpoint
 //   call_flow.h         passes an endpoint's events on to the other side
 //   joining.h           joins two legs as peers
+//   visible_parties.h   the numbers and names that others see
 //   hold.h              hold and retrieve; tone.h for the music and tones heard meanwhile
 //   transfer.h          transfer and redirection; pbx_transfering.h for a blind transfer under way
 //   pickup.h            park and pickup

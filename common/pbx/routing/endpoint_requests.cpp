@@ -9,6 +9,7 @@
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"
 
@@ -40,9 +41,8 @@ void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
     const std::optional<int32_t> free = at ? find_park_position(leg, *at, position) : std::nullopt;
     if (!free)
         return leg.xmit_fty(fty_event_cp_park_result{.error = error_not_available});
-    leg.xmit_fty(fty_event_cp_park_result{
-        .parked_to = {leg.pbx().numbers().as_dialled(*at, leg.user()->node()), at->address().h323},
-        .park_position = static_cast<uint32_t>(*free)});
+    leg.xmit_fty(fty_event_cp_park_result{.parked_to = user_seen_by(*at, leg.user()),
+                                          .park_position = static_cast<uint32_t>(*free)});
     park(leg, *at, *free);
 }
 

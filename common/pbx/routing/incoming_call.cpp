@@ -147,8 +147,7 @@ void handle_setup(pbx_connector_api& leg, sig_event_setup& setup) {
         (take_over_call(leg) || handle_feature_request(leg, leg.setup().facilities) ||
          handle_service_call(leg.pbx(), leg, setup, leg.setup().facilities)))
         return;
-    call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.setup().facilities)},
-                        call_attempt::calling_party::as_each_would_dial_it)
+    call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.setup().facilities)})
         .collect_digits();
 }
 

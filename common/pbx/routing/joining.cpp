@@ -7,9 +7,9 @@
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/settings/pbx_settings.h"
-#include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
@@ -115,39 +115,10 @@ bool may_join(const pbx_connector_api& leg, const pbx_user* other) {
     return false;
 }
 
-// Other PBXs send numbers as dialled from the root node, gateways as dialled from their own node.
-endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer) {
-    endpoint_addr address = leg.parties().own;
-    const pbx_user* user = leg.user();
-    const number_plan& numbers = leg.pbx().numbers();
-    if (viewer && user && !leg.marks().calling_number_given)
-        address.number = numbers.redialled(
-            address.number, leg.pbx().peers().is_pbx(*user) ? numbers.root() : user->node(),
-            viewer->node());
-    if (leg.marks().no_name)
-        address.cn = address.dn = {};
-    return address;
-}
-
-endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user& viewer) {
-    endpoint_addr remote = leg.parties().remote;
-    const number_plan& numbers = leg.pbx().numbers();
-    // Another PBX has reported a leg without a user.
-    remote.number = numbers.redialled(
-        remote.number, leg.user() ? leg.user()->node() : numbers.root(), viewer.node());
-    return remote;
-}
-
-sig_party party_shown_to_others(const pbx_connector_api& leg) {
-    const endpoint_addr& party = leg.parties().own;
-    const bool is_withheld = party.number.is_restricted() && !leg.pbx().settings().int_no_clir;
-    return is_withheld ? sig_party() : party_of(party);
-}
-
 void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
     constexpr uint32_t connected_name = 2;
     const endpoint_addr& party = leg.parties().remote;
-    if (party.number.is_restricted() && !leg.pbx().settings().int_no_clir)
+    if (is_withheld(leg.pbx(), party.number))
         return leg.xmit_fty(fty_event_ct_complete{.end_designation = 1});
 
     const text& name = party.dn.empty() ? party.cn : party.dn;

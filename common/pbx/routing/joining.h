@@ -2,7 +2,6 @@
 #pragma once
 
 #include "common/voip/cause.h"
-#include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {
 
@@ -29,13 +28,6 @@ void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
 // Whether a leg may be joined with a leg of that user. Joining two outside lines can be forbidden;
 // the attempt is then logged as an error.
 bool may_join(const pbx_connector_api& leg, const pbx_user* other);
-
-// The party at a leg's endpoint, with the number that the viewer would dial.
-endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
-// The party with whom a leg is connected, with the number that another user would dial.
-endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user& viewer);
-// Returns the leg's party for a message to others: nobody if the party withholds its number.
-sig_party party_shown_to_others(const pbx_connector_api& leg);
 
 // Notifies a leg's endpoint that it is now connected with the leg's remote address.
 enum class transfer_end : uint32_t { primary, secondary }; // the transferred party, and the target

@@ -25,9 +25,9 @@ public:
     }
 
     void ring() {
-        ringing_ = user() && call_attempt::begin(*this, routed_setup::of_party_at(*this),
-                                                 call_attempt::calling_party::as_given)
-                                 .call_phones(*user());
+        ringing_ =
+            user() &&
+            call_attempt::begin(*this, routed_setup::of_party_at(*this)).call_phones(*user());
         if (!ringing_)
             return unanswered();
         if (!ended())

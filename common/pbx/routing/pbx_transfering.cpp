@@ -4,17 +4,15 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_attempt.h"
-#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/transfer.h"
-#include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
 
 static call_attempt& attempt_for(pbx_connector_api& transferred) {
-    return call_attempt::begin(transferred, routed_setup::of_party_at(transferred),
-                               call_attempt::calling_party::as_each_would_dial_it);
+    return call_attempt::begin(transferred, routed_setup::of_party_at(transferred));
 }
 
 pbx_transfering* pbx_transfering::of(const pbx_connector_api& leg) {
@@ -23,8 +21,7 @@ pbx_transfering* pbx_transfering::of(const pbx_connector_api& leg) {
 
 pbx_transfering::pbx_transfering(pbx_connector_api& transferring)
     : transferred_(*transferring.links().peer()), transferring_id_(transferring.id()),
-      is_withheld_(transferring.parties().own.number.is_restricted() &&
-                   !transferring.pbx().settings().int_no_clir),
+      is_withheld_(transferring.parties().own.number.is_restricted()),
       user_(transferring.user()->ref()),
       place_(transferring.pbx().router().transfers().under_way.emplace(user_, this)),
       timer_(transferring.pbx(), [this] { call_back(); }) {}
@@ -34,10 +31,8 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
     pbx_connector_api& transferred = *transferring.links().peer();
     pbx_user& user = *transferring.user();
     pbx_transfering& made = transferred.intercepts().make<pbx_transfering>(transferring);
-    endpoint_addr by = user.address();
-    if (transferring.parties().own.number.is_restricted())
-        by.number.set_restricted(true);
-    transferred.intercepts().notify(&pbx_intercept::add_party, "ct", by);
+    transferred.intercepts().notify(&pbx_intercept::add_party, "ct",
+                                    address_seen_by(transferring, transferred.user()));
     user.calls().transfer_added(transferred);
     if (made.ended_)
         return;
@@ -54,16 +49,14 @@ void pbx_transfering::follow(pbx_connector_api& transferring) {
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
-    // A withheld number is hidden from the target, but not from the user who is called back.
-    const bool hides = is_withheld_ && phase_ == phase::calling_target;
-    const endpoint_addr by = hides ? endpoint_addr() : user_->address();
+    sig_party by = user_seen_by(*user_, transferred_.user());
+    if (is_withheld_)
+        by.number.set_restricted(true);
     const endpoint_addr& party = transferred_.parties().own;
     return facility_list(
-        fty_event_ct_setup{.id = identity, .transferring = by.number, .name = by.h323},
-        fty_event_diverting_leg2{.diverting = {by.number, by.h323},
-                                 .original_called = party.number.is_restricted()
-                                                        ? fty_party()
-                                                        : fty_party(party.number, party.h323)});
+        fty_event_ct_setup{.id = identity, .transferring = by.number, .name = by.name},
+        fty_event_diverting_leg2{.diverting = {by.number, by.name},
+                                 .original_called = {party.number, party.h323}});
 }
 
 pbx_connector_api* pbx_transfering::transferring_leg() const {

@@ -9,6 +9,7 @@
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_calls.h"
@@ -140,10 +141,10 @@ bool pick_up(pbx_user& user, const pickup_selector& selector) {
     if (!waiting)
         return false;
     pbx_connector_api& caller = *waiting->links().peer_or_caller();
-    std::vector<event> facilities =
-        facility_list(fty_event_cp_pick_exe{.call_id = waiting->ids().call,
-                                            .picking_up = party_of(user.address()),
-                                            .party_to_retrieve = party_of(waiting->parties().own)});
+    std::vector<event> facilities = facility_list(fty_event_cp_pick_exe{
+        .call_id = waiting->ids().call,
+        .picking_up = user_seen_by(user, caller.user()),
+        .party_to_retrieve = party_of(address_seen_by(*waiting, caller.user()))});
     if (!move_to_phones(caller, user, std::move(facilities)))
         return false;
     if (selector.withholds_number)

@@ -3,7 +3,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector.h"
 #include "common/pbx/registrar/pbx_registration.h"
-#include "common/pbx/users/number_plan.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty_event.h"
@@ -39,11 +39,11 @@ void routed_setup::set_called(const sig_party& party) {
     setup.sending_complete = true;
 }
 
-void routed_setup::add_diversion(const pbx_user& by, uint16_t reason) {
+void routed_setup::add_diversion(const sig_party& by, const std::string& name, uint16_t reason) {
     fty_event_diverting_leg2 now{.counter = 1,
                                  .reason = reason,
-                                 .diverting = {by.address().number, by.address().h323},
-                                 .redirecting_info = by.display_name()};
+                                 .diverting = {by.number, by.name},
+                                 .redirecting_info = name};
     if (const auto* last = find_facility<fty_event_diverting_leg2>(facilities);
         last && last->counter) {
         const bool first = last->counter == 1;
@@ -56,23 +56,38 @@ void routed_setup::add_diversion(const pbx_user& by, uint16_t reason) {
     facilities.emplace_back(std::move(now));
 }
 
-void routed_setup::name_parties_as_dialled(const number_plan& numbers, const pbx_location& node) {
-    const auto change = [&](party_number& number, const ucs2_text& name) {
-        number = numbers.as_dialled(number, name, node);
-    };
+// Calls visit() with the number, the name and the display name of each party in the facilities.
+static void for_each_party(std::vector<event>& facilities, auto visit) {
+    text none;
     for (event& facility : facilities) {
         if (auto* diversion = facility.as<fty_event_diverting_leg2>()) {
-            change(diversion->diverting.number, diversion->diverting.name);
-            change(diversion->original_called.number, diversion->original_called.name);
+            visit(diversion->diverting.number, diversion->diverting.name,
+                  diversion->redirecting_info);
+            visit(diversion->original_called.number, diversion->original_called.name,
+                  diversion->original_called_info);
         } else if (auto* transfer = facility.as<fty_event_ct_setup>()) {
-            change(transfer->transferring, transfer->name);
+            visit(transfer->transferring, transfer->name, none);
         } else if (auto* message = facility.as<fty_event_tarvelonics_message>()) {
-            change(message->from.number, message->from.name);
+            visit(message->from.number, message->from.name, none);
         } else if (auto* pickup = facility.as<fty_event_cp_pick_exe>()) {
-            change(pickup->picking_up.number, pickup->picking_up.name);
-            change(pickup->party_to_retrieve.number, pickup->party_to_retrieve.name);
+            visit(pickup->picking_up.number, pickup->picking_up.name, none);
+            visit(pickup->party_to_retrieve.number, pickup->party_to_retrieve.name, none);
         }
     }
+}
+
+void routed_setup::show_to(const pbx_user* viewer, const pbx_connector_api& caller) {
+    if (!caller.marks().calling_number_given)
+        setup.cgpn = number_seen_by(caller, setup.cgpn, viewer);
+    for_each_party(facilities, [&](party_number& number, ucs2_text& name, text& display) {
+        const bool is_viewer = viewer && name && name == viewer->address().h323;
+        if (is_withheld(caller.pbx(), number) && !is_viewer) {
+            number = {};
+            name = {};
+            display = {};
+        }
+        number = number_seen_by(caller, number, viewer);
+    });
 }
 
 bool routed_setup::is_ordinary() const {

@@ -6,10 +6,8 @@
 
 namespace tarv_os {
 
-class number_plan;
 class pbx_api;
 class pbx_connector_api;
-class pbx_location;
 class pbx_registration;
 class pbx_user;
 
@@ -25,11 +23,11 @@ struct routed_setup {
 
     void set_calling(const pbx_connector_api& leg); // number and name, unless the name is withheld
     void set_called(const sig_party& party);        // a complete number or name
-    // Records a diversion by the user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
-    void add_diversion(const pbx_user& by, uint16_t reason);
-    // Facilities name parties by the numbers of their own nodes. Replaces these by the numbers that
-    // are dialled in the given node.
-    void name_parties_as_dialled(const number_plan& numbers, const pbx_location& node);
+    // Records a diversion by a user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
+    void add_diversion(const sig_party& by, const std::string& name, uint16_t reason);
+    // Until now, the numbers of the caller and of others are as the caller dials them. Replaces
+    // them by those that the viewer dials, and leaves out others who withhold their number.
+    void show_to(const pbx_user* viewer, const pbx_connector_api& caller);
 
     // True for a call between people, false for one that only carries a message or a subscription.
     bool is_ordinary() const;

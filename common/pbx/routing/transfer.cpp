@@ -8,6 +8,7 @@
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/routing/visible_parties.h"
 
 namespace tarv_os {
 
@@ -88,9 +89,7 @@ bool move_call(pbx_connector_api& leg, Way go) {
     const endpoint_addr remote = leg.parties().remote;
     call_attempt* const under_way = call_attempt::of(leg);
     call_attempt& attempt =
-        under_way ? *under_way
-                  : call_attempt::begin(leg, routed_setup::of_party_at(leg),
-                                        call_attempt::calling_party::as_each_would_dial_it);
+        under_way ? *under_way : call_attempt::begin(leg, routed_setup::of_party_at(leg));
     if (!go(attempt)) {
         leg.parties().remote = remote;
         if (!under_way)
@@ -164,7 +163,8 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
     }
     for (pbx_connector_api* joined : {&party, target})
         if (joined)
-            joined->intercepts().notify(&pbx_intercept::add_party, "ct", leg.parties().own);
+            joined->intercepts().notify(&pbx_intercept::add_party, "ct",
+                                        address_seen_by(leg, joined->user()));
     leave_call(leg);
     leave_call(other);
     if (target)
@@ -191,11 +191,12 @@ bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> f
 void transfer_identify(pbx_connector_api& leg) {
     if (auto* earlier = leg.intercepts().find<transfer_identity>())
         earlier->end();
-    const endpoint_addr& party = leg.parties().remote;
-    leg.xmit_fty(fty_event_ct_identify_result{
-        .id = leg.intercepts().make<transfer_identity>(leg).identity(),
-        .rerouting = party.number.is_restricted() ? party_number() : party.number,
-        .name = party.number.is_restricted() ? ucs2_text() : party.h323});
+    const endpoint_addr& remote = leg.parties().remote;
+    const sig_party party = is_withheld(leg.pbx(), remote.number) ? sig_party() : party_of(remote);
+    leg.xmit_fty(
+        fty_event_ct_identify_result{.id = leg.intercepts().make<transfer_identity>(leg).identity(),
+                                     .rerouting = party.number,
+                                     .name = party.name});
 }
 
 pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t identity) {

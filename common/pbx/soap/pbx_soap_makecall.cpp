@@ -6,6 +6,7 @@
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
@@ -139,8 +140,7 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
                                        makecall_source(request.get_string("srce164").view()),
                                        request.get_int("rc")};
     if (const pbx_user* named = soap_named_user(request, "cn"))
-        options.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
-                               named->address().h323};
+        options.destination = user_seen_by(*named, &user);
     bool is_audio = false;
     soap_reader infos = request.enter_array("info");
     while (soap_reader info = infos.enter_struct("item")) {

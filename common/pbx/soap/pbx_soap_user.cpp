@@ -2,7 +2,6 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/soap/pbx_soap_makecall.h"
 #include "common/pbx/users/user_calls.h"
@@ -111,11 +110,11 @@ void pbx_soap_user::transfer_removed(pbx_connector_api& leg) {
 
 int32_t pbx_soap_user::pick_up(pbx_connector_api& caller) {
     const std::shared_ptr<pbx_soap_call> call = add_call().shared_from_this();
-    const sig_party party = party_shown_to_others(caller);
+    const endpoint_addr& party = caller.parties().own;
     pickup_call_ = call.get();
     move_to_phones(caller, user_,
                    facility_list(fty_event_cp_pick_exe{.call_id = caller.ids().call},
-                                 fty_event_ct_setup{UINT32_MAX, party.number, party.name}));
+                                 fty_event_ct_setup{UINT32_MAX, party.number, party.h323}));
     if (!std::exchange(pickup_call_, nullptr))
         return call->handle();
     call->end();

@@ -1,9 +1,9 @@
 // SOAP methods that control calls.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/soap/pbx_soap_makecall.h"
 #include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/users/group_peers.h"
@@ -157,7 +157,7 @@ static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) 
         return nullptr;
     pickup_selector selector;
     if (const pbx_user* named = soap_named_user(request, "cn")) {
-        selector.at = {user.pbx().numbers().as_dialled(*named, user.node()), named->address().h323};
+        selector.at = user_seen_by(*named, &user);
         if (!user.peers().may_pick_up(*named) || selector.at.empty())
             return nullptr;
     }
@@ -175,7 +175,7 @@ static void user_pickup(soap_request& request) {
 
 static sig_party requested_target(soap_request& request, const pbx_user& by) {
     if (const pbx_user* named = soap_named_user(request, "cn"))
-        return {by.pbx().numbers().as_dialled(*named, by.node()), named->address().h323};
+        return user_seen_by(*named, &by);
     return soap_party(request);
 }
 
@@ -183,13 +183,13 @@ static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
     pbx_connector_api* other = leg.links().peer_or_caller();
     if (!other || !leg.user())
         return false;
-    const sig_party own = party_shown_to_others(leg), far = party_shown_to_others(*other);
+    const endpoint_addr own = address_seen_by(leg, other->user()), far = other->parties().own;
     std::vector<event> facilities;
     if (leg.links().calling_leg())
         facilities.emplace_back(fty_event_diverting_leg2{
-            .diverting = {far.number, far.name}, .original_called = {own.number, own.name}});
+            .diverting = {far.number, far.h323}, .original_called = {own.number, own.h323}});
     else
-        facilities.emplace_back(fty_event_ct_setup{0, own.number, own.name});
+        facilities.emplace_back(fty_event_ct_setup{0, own.number, own.h323});
     if (const int32_t rc = request.get_int("rc"))
         facilities.push_back(soap_remote_control(rc));
     return redirect(*other, *leg.user(), requested_target(request, *leg.user()),

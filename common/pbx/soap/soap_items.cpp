@@ -3,6 +3,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
@@ -166,20 +167,16 @@ packet pbx_soap_user_item(uint32_t version, const pbx_soap_user_report& report) 
 
 // ---- Calls
 
-static bool is_withheld(const pbx_connector_api& leg, const party_number& number) {
-    return number.is_restricted() && !leg.pbx().settings().int_no_clir;
-}
-
 static endpoint_addr far_party(const pbx_connector_api& leg) {
     const endpoint_addr& remote = leg.parties().remote;
-    return is_withheld(leg, remote.number) ? endpoint_addr() : remote;
+    return is_withheld(leg.pbx(), remote.number) ? endpoint_addr() : remote;
 }
 
 // The other leg's party, with its number as dialled in the root node.
 static endpoint_addr normalised_party(const pbx_connector_api& leg,
                                       const pbx_connector_api& other) {
     const party_number& number = other.parties().own.number;
-    if (is_withheld(leg, number) || is_withheld(leg, leg.parties().remote.number))
+    if (is_withheld(leg.pbx(), number) || is_withheld(leg.pbx(), leg.parties().remote.number))
         return {};
     const number_plan& plan = leg.pbx().numbers();
     return {.number =
@@ -203,7 +200,7 @@ static void write_parties(soap_writer& item, uint32_t version, const pbx_soap_ca
     write_party(list, "this", report.leg->parties().own);
     for (const auto& [type, address] : report.parties)
         write_party(list, type,
-                    is_withheld(*report.leg, address.number) ? endpoint_addr() : address);
+                    is_withheld(report.leg->pbx(), address.number) ? endpoint_addr() : address);
     if (const pbx_connector_api* other = report.leg->links().peer_or_caller())
         write_party(list, "norm", normalised_party(*report.leg, *other));
 }

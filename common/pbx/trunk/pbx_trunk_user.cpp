@@ -4,10 +4,9 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_attempt.h"
-#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/trunk/name_dialling.h"
 #include "common/pbx/trunk/pbx_trunk_call.h"
-#include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
@@ -135,24 +134,22 @@ void pbx_trunk_user::call_ended(int32_t line) {
 
 // ---- Calls to the line
 
-std::optional<bool> pbx_trunk_user::setup(pbx_user& caller, pbx_connector_api& leg,
-                                          sig_event_setup& setup, std::vector<event>& facilities,
-                                          cause_ie& cause) {
+std::optional<bool> pbx_trunk_user::setup(pbx_user&, pbx_connector_api& leg, sig_event_setup& setup,
+                                          std::vector<event>& facilities, cause_ie& cause) {
     routed_setup routed{setup, clone_facilities(facilities)};
     const bool loops =
-        config_.int_loopback && config_.loopback.is_set() && comes_from_line(caller, leg, routed);
+        config_.int_loopback && config_.loopback.is_set() && comes_from_line(leg, routed);
     const route_result result =
         loops ? loop_back(leg, std::move(routed)) : call_out(leg, std::move(routed));
     cause = result.cause;
     return static_cast<bool>(result);
 }
 
-bool pbx_trunk_user::comes_from_line(const pbx_user& caller, const pbx_connector_api& leg,
+bool pbx_trunk_user::comes_from_line(const pbx_connector_api& leg,
                                      const routed_setup& routed) const {
     const auto* diversion = find_facility<fty_event_diverting_leg2>(routed.facilities);
     const party_number& origin = diversion ? diversion->diverting.number : leg.parties().own.number;
-    return user_.address().is_prefix_of(
-        user_.pbx().numbers().as_dialled(origin, caller.node(), user_.node()));
+    return user_.address().is_prefix_of(number_seen_by(leg, origin, &user_));
 }
 
 // Refuses a fork: to route it again would take the call from the phones that ring in parallel.
@@ -161,10 +158,7 @@ route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, routed_setup rout
         return route_result::refused(cause_unallocated_number);
     routed.set_called(party_of(config_.loopback));
     looping_back_ = true;
-    const route_result result =
-        call_attempt::begin(leg, std::move(routed),
-                            call_attempt::calling_party::as_each_would_dial_it)
-            .dial(user_);
+    const route_result result = call_attempt::begin(leg, std::move(routed)).dial(user_);
     looping_back_ = false;
     return result;
 }
@@ -175,9 +169,10 @@ route_result pbx_trunk_user::call_out(pbx_connector_api& leg, routed_setup route
     endpoint_addr& caller = leg.parties().own;
     const endpoint_addr real_caller = caller;
     // Outside, people call back through the trunk, so they need the number as its node dials it.
-    if (routed.setup.cgpn == caller.number)
-        caller.number = routed.setup.cgpn = address_seen_by(leg, &user_).number;
-    routed.name_parties_as_dialled(user_.pbx().numbers(), user_.node());
+    const bool calls_as_itself = routed.setup.cgpn == caller.number;
+    routed.show_to(&user_, leg);
+    if (calls_as_itself)
+        caller.number = routed.setup.cgpn;
     if (config_.diverting)
         present_diverting_party(caller, routed);
     if (config_.no_name)

@@ -61,8 +61,7 @@ private:
 
     void connector_added(pbx_connector_api& leg, const leg_start& start) override;
 
-    bool comes_from_line(const pbx_user& caller, const pbx_connector_api& leg,
-                         const routed_setup& routed) const;
+    bool comes_from_line(const pbx_connector_api& leg, const routed_setup& routed) const;
     route_result loop_back(pbx_connector_api& leg, routed_setup routed);
     route_result call_out(pbx_connector_api& leg, routed_setup routed);
     void choose_calling_number(endpoint_addr& caller, sig_event_setup& setup) const;

@@ -190,20 +190,14 @@ party_number number_plan::as_dialled(const pbx_user& called, const pbx_location&
 
 party_number number_plan::redialled(party_number dialled, const pbx_location& in,
                                     const pbx_location& from) const {
-    const pbx_destination found = dialled.digit_count() ? find(in, dialled) : pbx_destination();
-    if (!found || &in == &from)
+    if (&in == &from || !dialled.digit_count())
+        return dialled;
+    const pbx_destination found = find(in, dialled);
+    if (!found)
         return as_dialled(std::move(dialled), in, from);
     const size_t own = found.object->address().number.digits().size() + found.rest.size();
     dialled.strip_digits(dialled.digit_count() - static_cast<int>(own));
     return as_dialled(std::move(dialled), found.object->node(), from);
-}
-
-party_number number_plan::as_dialled(const party_number& number, const ucs2_text& name,
-                                     const pbx_location& from) const {
-    const pbx_user* user = name ? users_.find_user_by_h323(name.utf8()) : nullptr;
-    return user && user->address().number.digits() == number.digits()
-               ? as_dialled(number, user->node(), from)
-               : number;
 }
 
 } // namespace tarv_os

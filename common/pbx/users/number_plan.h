@@ -59,9 +59,6 @@ public:
     // numbers above, `dialled` may begin with escape digits.
     party_number redialled(party_number dialled, const pbx_location& in,
                            const pbx_location& from) const;
-    // The number of a party who is named with the number of the party's own node.
-    party_number as_dialled(const party_number& number, const ucs2_text& name,
-                            const pbx_location& from) const;
 
 private:
     pbx_destination find_name(const std::string& name) const;

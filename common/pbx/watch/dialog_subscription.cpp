@@ -2,8 +2,7 @@
 // subscriber's rights allow.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/joining.h"
-#include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/watch/subscription.h"
 #include "common/voip/fty/fty_hold.h"
@@ -123,11 +122,9 @@ private:
     fty_event_cp_group_indication_on indication_of(const pbx_connector_api& shown) const {
         pbx_api& pbx = shown.pbx();
         const pbx_user& user = *shown.user();
-        const sig_party member{pbx.numbers().as_dialled(user, leg()->user()->node()),
-                               user.address().h323};
-        const endpoint_addr remote = remote_seen_by(shown, *leg()->user());
-        const bool names = (rights_ & pbx_right::ids) &&
-                           (!remote.number.is_restricted() || pbx.settings().int_no_clir);
+        const sig_party member = user_seen_by(user, leg()->user());
+        const endpoint_addr remote = remote_seen_by(shown, leg()->user());
+        const bool names = (rights_ & pbx_right::ids) && !is_withheld(pbx, remote.number);
         return {.call_id = shown.ids().call,
                 .call_type = indicated_call_type(shown),
                 .member = member,

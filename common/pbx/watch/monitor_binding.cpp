@@ -7,6 +7,7 @@
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/routed_setup.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/user_identity.h"
@@ -104,9 +105,7 @@ void pbx_monitor::bind_user() {
     pbx_user& user = *bound_.user;
     const std::string mail = user.mail_text();
     address_ = user.address();
-    address_.number = pbx_.peers().is_pbx(*owner_)
-                          ? pbx_.numbers().from_root(user)
-                          : pbx_.numbers().as_dialled(user, owner_->node());
+    address_.number = user_seen_by(user, owner_).number;
     address_.extra = pbx_.settings().with_domain(mail.empty() ? user.identity().h323() : mail);
     rights_ = user.watchers().evaluate(identity_).value_or(0);
     user.watchers().add(*this);

@@ -219,6 +219,27 @@ TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_maste
     EXPECT_EQ(second->last<sig_event_conn>().cn.digits(), "010");
 }
 
+TEST(two_pbxs, the_slave_gets_numbers_of_the_root_though_its_object_is_in_a_node) {
+    two_offices rig{"<user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
+                    "<pseudo type='loc' esc='0'/></user>",
+                    "<user cn='South' h323='south' node='branch' loc='north'><pseudo type='loc'/>"
+                    "</user>",
+                    "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+                    "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>"};
+    const pbx_phone anna = rig.master.register_phone("anna"),
+                    cleo = rig.master.register_phone("cleo"),
+                    ben = rig.slave.add_phone("ben", "20");
+    const fake_call_ptr from_ben = ben.dial("10"), at_anna = anna.call();
+    ASSERT_TRUE(at_anna);
+    at_anna->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(from_ben->last<sig_event_conn>().cn.digits(), "10");
+    at_anna->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    cleo.call()->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(from_ben->last<fty_event_ct_complete>().redirection.number.digits(), "30");
+}
+
 // The slave doesn't know Cleo. Ben calls her and transfers her to Dora.
 TEST(two_pbxs, a_user_of_the_master_is_not_named_after_it) {
     four_phones rig;

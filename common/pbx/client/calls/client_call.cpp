@@ -7,7 +7,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
@@ -26,9 +26,9 @@ pbx_client_call::~pbx_client_call() {
     watch("_pbx_client_call");
 }
 
-static void add_client_party(const xml_body_node& call, const char* name, const fty_party& party,
-                             bool shows_restricted, std::string_view display = {}) {
-    if (party.number.is_restricted() && !shows_restricted)
+static void add_client_party(const pbx_api& pbx, const xml_body_node& call, const char* name,
+                             const fty_party& party, std::string_view display = {}) {
+    if (is_withheld(pbx, party.number))
         return;
     const std::string number = party.number ? lib_string("%n", party.number) : "";
     const std::string alias = party.name.utf8();
@@ -48,13 +48,13 @@ void pbx_client_call::report_start(const pbx_connector_api& leg, direction way) 
     if (leg.ids().conference != call_identifier{})
         call.attribute("conf", lib_string("%.16H", leg.ids().conference));
     call.flag("dtmf", leg.marks().accepts_key_presses);
-    const bool shows_restricted = leg.pbx().settings().int_no_clir;
+    const pbx_api& pbx = leg.pbx();
     if (const auto* transfer = find_facility<fty_event_ct_setup>(leg.setup().facilities))
-        add_client_party(call, "ct", {transfer->transferring, transfer->name}, shows_restricted);
+        add_client_party(pbx, call, "ct", {transfer->transferring, transfer->name});
     if (const auto* diversion = find_facility<fty_event_diverting_leg2>(leg.setup().facilities)) {
-        add_client_party(call, "cf-original", diversion->original_called, shows_restricted,
+        add_client_party(pbx, call, "cf-original", diversion->original_called,
                          diversion->original_called_info);
-        add_client_party(call, "cf-diverting", diversion->diverting, shows_restricted,
+        add_client_party(pbx, call, "cf-diverting", diversion->diverting,
                          diversion->redirecting_info);
     }
     session_.queue_notification(added.to_packet());

@@ -6,8 +6,8 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/user_parts.h"
 #include "common/pbx/registrar/pbx_registration.h"
-#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
@@ -95,13 +95,12 @@ void call_transfer_to(pbx_client_session& session, const pbx_client_request& req
     pbx_connector_api* other = call ? call->leg()->links().peer_or_caller() : nullptr;
     if (!other)
         return;
-    const sig_party own = party_shown_to_others(*call->leg());
-    const endpoint_addr& far = other->parties().own;
-    fty_event_diverting_leg2 diversion{.diverting = {own.number, own.name}};
-    if (!far.number.is_restricted())
-        diversion.original_called = {far.number, far.h323};
+    const endpoint_addr own = address_seen_by(*call->leg(), other->user()),
+                        far = other->parties().own;
     redirect(*other, session.user(), target_of(session, request),
-             facility_list(fty_event_ct_setup{0, own.number, own.name}, std::move(diversion)));
+             facility_list(fty_event_ct_setup{0, own.number, own.h323},
+                           fty_event_diverting_leg2{.diverting = {own.number, own.h323},
+                                                    .original_called = {far.number, far.h323}}));
 }
 
 // ---- Park

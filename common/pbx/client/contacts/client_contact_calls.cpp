@@ -7,8 +7,8 @@
 #include "common/pbx/client/leg_observer.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/record/user_parts.h"
-#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/visible_parties.h"
 
 namespace tarv_os {
 
@@ -70,7 +70,7 @@ void pbx_client_contact_call::new_state(uint16_t flags) {
     xml_body_writer update(xml_declaration::none, "update-contact-call");
     const xml_body_node call = name_in(update).attribute("state", call_state_name(state));
     if (rights_ & pbx_right::ids && shows_remote_party(*leg())) {
-        const endpoint_addr remote = remote_seen_by(*leg(), session_.user());
+        const endpoint_addr remote = remote_seen_by(*leg(), &session_.user());
         call.text_if_any("number", lib_string("%n", remote.number))
             .text_if_any("name", party_name_of(remote));
     }

@@ -72,6 +72,20 @@ TEST(pbx_nodes, who_diverts_transfers_or_picks_up_is_named_as_the_phone_dials_th
     EXPECT_EQ(at_eva->last<fty_event_cp_park_result>().parked_to.number.digits(), "020");
 }
 
+TEST(pbx_nodes, a_transferred_outside_party_has_the_same_number_in_all_places) {
+    two_nodes rig;
+    sig_event_setup setup = pbx_phone::setup_to("74");
+    setup.cgpn = party_number::from_text("0711999");
+    rig.line.dial(std::move(setup));
+    const fake_call_ptr at_emil = rig.emil.call();
+    at_emil->answer();
+    at_emil->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("5")});
+    const fake_call_ptr at_eva = rig.eva.call();
+    EXPECT_EQ(at_eva->setup().cgpn.digits(), "000711999");
+    EXPECT_EQ(at_eva->last<fty_event_diverting_leg2>().original_called.number.digits(),
+              "000711999");
+}
+
 TEST(pbx_nodes, lamps_show_numbers_as_their_phone_dials_them) {
     two_nodes rig;
     rig.put_user("bob", "20", {"<user gi='sales'/>", two_nodes::in_sales});

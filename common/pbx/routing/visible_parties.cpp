@@ -1,0 +1,47 @@
+#include "common/pbx/routing/visible_parties.h"
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
+
+namespace tarv_os {
+
+const pbx_location& dialling_node(pbx_api& pbx, const pbx_user* user) {
+    return user && !pbx.peers().is_pbx(*user) ? user->node() : pbx.numbers().root();
+}
+
+sig_party user_seen_by(const pbx_user& user, const pbx_user* viewer) {
+    pbx_api& pbx = user.pbx();
+    return {pbx.numbers().as_dialled(user, dialling_node(pbx, viewer)), user.address().h323};
+}
+
+party_number number_seen_by(const pbx_connector_api& leg, const party_number& number,
+                            const pbx_user* viewer) {
+    pbx_api& pbx = leg.pbx();
+    return pbx.numbers().redialled(number, dialling_node(pbx, leg.user()),
+                                   dialling_node(pbx, viewer));
+}
+
+endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer) {
+    endpoint_addr address = leg.parties().own;
+    if (!leg.marks().calling_number_given)
+        address.number = number_seen_by(leg, address.number, viewer);
+    if (leg.marks().no_name)
+        address.cn = address.dn = {};
+    return address;
+}
+
+endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewer) {
+    endpoint_addr remote = leg.parties().remote;
+    remote.number = number_seen_by(leg, remote.number, viewer);
+    return remote;
+}
+
+bool is_withheld(const pbx_api& pbx, const party_number& number) {
+    return number.is_restricted() && !pbx.settings().int_no_clir;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,37 @@
+// What phones, lamps, clients, applications and outside lines show of the parties of a call. Two
+// rules hold for all of them:
+//
+// 1. A number leads back to its party when the viewer dials it. So a leg has all its numbers as its
+//    user dials them: those of its own party and the remote one, and those in its setup. They are
+//    converted when they pass to another leg or viewer.
+// 2. A party that withholds its number isn't named to others. Its legs keep number and name, with
+//    the number marked as restricted, because a call may come back to the party itself.
+#pragma once
+
+#include "common/voip/endpoint_addr.h"
+
+namespace tarv_os {
+
+class pbx_api;
+class pbx_connector_api;
+class pbx_location;
+class pbx_user;
+
+// The node in which the user dials. It is the root node for another PBX, and without a user.
+const pbx_location& dialling_node(pbx_api& pbx, const pbx_user* user);
+
+// ---- Numbers and parties as the viewer dials them
+
+party_number number_seen_by(const pbx_connector_api& leg, const party_number& number,
+                            const pbx_user* viewer);
+sig_party user_seen_by(const pbx_user& user, const pbx_user* viewer);
+// The party at the leg's endpoint.
+endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
+// The party with whom the leg is connected.
+endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
+
+// Whether the party with this number must not be named to others. The option `int-no-clir` lets
+// users see withheld numbers.
+bool is_withheld(const pbx_api& pbx, const party_number& number);
+
+} // namespace tarv_os
