@@ -30,7 +30,7 @@ public:
                 party_number diverting)
         : owner_(owner), call_id_(leg.ids().call), diverting_(std::move(diverting)),
           announced_(start.to_endpoint || (start.setup && start.setup->sending_complete)),
-          inbound_(start.to_endpoint) {}
+          inbound_(start.to_endpoint), party_(leg.parties().remote.number) {}
 
     const call_identifier& call_id() const { return call_id_; }
     // Doesn't set `member`. The leg must still exist.
@@ -41,6 +41,7 @@ private:
     void leg_ended(pbx_connector_api& ended) override;
     bool follow_party(uint16_t state);
     bool follow_line(uint16_t state);
+    bool follow_transfer(std::string_view message);
     uint32_t call_type() const;
 
     pbx_group_indication& owner_;
@@ -50,6 +51,7 @@ private:
     bool alerting_ = false;
     bool announced_; // the phones know the called party
     bool inbound_;
+    party_number party_; // the other party at the start or after the last transfer
 };
 
 // The call to one phone. Owned by its leg, once there is one.
@@ -167,7 +169,7 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
         .sig_call_state = state};
 }
 
-void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
+void pbx_gi_call::new_state(uint16_t, const char* message, bool repeat) {
     const uint16_t state = leg()->state().word();
     const bool is_line = leg()->marks().line_index != -1;
     if (std::exchange(last_state_, state) != state &&
@@ -176,11 +178,11 @@ void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
             owner_.indicate_off(*this);
         owner_.indicate_on(*this);
     }
-    if (repeat)
+    if (repeat || follow_transfer(message))
         owner_.indicate_on(*this);
 }
 
-// follow_party() and follow_line() return true if the phones must be notified of the state.
+// These functions return true if the phones must be notified.
 bool pbx_gi_call::follow_party(uint16_t state) {
     if (state >= gi_state(call_state::complete) && state <= gi_state(call_state::connected))
         return !std::exchange(announced_, true);
@@ -199,6 +201,12 @@ bool pbx_gi_call::follow_line(uint16_t state) {
     alerting_ = rings;
     inbound_ = false;
     return true;
+}
+
+// A transfer changes only the party, not the state.
+bool pbx_gi_call::follow_transfer(std::string_view message) {
+    const party_number& party = leg()->parties().remote.number;
+    return message == "r-ct" && std::exchange(party_, party) != party;
 }
 
 void pbx_gi_call::leg_ended(pbx_connector_api& ended) {

@@ -1,6 +1,7 @@
 // Group indications: the members of a group are notified of each other's calls.
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/settings/dyn_instances.h"
 #include "test/unit/pbx/calls/office.h"
 #include "test/unit/protocol/sip/sip_peer.h"
@@ -80,6 +81,24 @@ TEST_F(pbx_indications, continue_when_other_legs_of_the_call_end) {
     EXPECT_TRUE(indications(*lamp).ends_with("off, on 0 20>20"));
     call.caller->hang_up();
     EXPECT_EQ(indications(*lamp), "off, disc");
+}
+
+TEST_F(pbx_indications, name_the_new_party_after_a_transfer) {
+    const pbx_phone dora = add_phone("dora", "40");
+    connect(dora, "30", carol);
+    pbx_connector_api& with_dora = leg_of("carol");
+    const fake_call_ptr rings = ring(carol, "20", bob).called, lamp = anna.call();
+    lamp->answer();
+    EXPECT_TRUE(indications(*lamp).ends_with("on 1 30>20"));
+    EXPECT_TRUE(transfer(with_dora, leg_of("carol")));
+    serial_queue_run();
+    EXPECT_EQ(indications(*lamp), "on 1 40>20");
+    rings->answer();
+    EXPECT_EQ(indications(*lamp), "off, on 32 40>20");
+    EXPECT_TRUE(redirect(leg_of("bob"), user("dora"), sig_party::from_text("30")));
+    serial_queue_run();
+    carol.call()->answer();
+    EXPECT_EQ(indications(*lamp), "on 32 30>20");
 }
 
 TEST_F(pbx_indications, that_arrive_while_a_call_closes_open_a_new_one) {
