@@ -300,36 +300,53 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
         placing_ = placing::has_lost_a_leg;
         return true;
     }
-    pbx_user* user = called_;
-    const bool own_phone = user && called_leg.user() == user;
-    const bool declined = own_phone && called_leg.state().has_seen(call_message::x_alert) &&
-                          cause.is(cause_call_rejected);
-    const bool busy_for_all =
-        own_phone && cause.is(cause_user_busy) && user->settings().is_busy_with_any_phone();
 
-    if (!busy_for_all) {
-        while (!found_busy_ && !declined && !delayed_forks_.empty() && !still_rings(caller()))
-            ring_next_forks();
-        if (still_rings(caller()) || !leg())
-            return true;
-    }
-    // The user who picked the call up doesn't answer: call the original user again.
-    if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
+    pbx_user* user = called_;
+    const bool users_phone = user && called_leg.user() == user;
+    const bool declined = users_phone && cause.is(cause_call_rejected) &&
+                          called_leg.state().has_seen(call_message::x_alert);
+    const bool busy_at_all_phones =
+        users_phone && cause.is(cause_user_busy) && user->settings().is_busy_with_any_phone();
+
+    if (!declined)
+        ring_remaining_forks();
+    if (!busy_at_all_phones && (still_rings(caller()) || !leg()))
         return true;
-    // Keep the cause location of a phone's "user busy".
-    if (found_busy_ && !cause.is(cause_user_busy))
+    if (call_original_user())
+        return true;
+    if (found_busy_ && !cause.is(cause_user_busy)) // a phone's own "user busy" keeps its location
         cause = cause_ie::of(cause_user_busy);
+    if (user && divert_after_failure(*user, cause, declined))
+        return true;
+    stop_ringing();
+    return false;
+}
+
+// Forks ring before their time if nothing else rings, but not after a phone or fork was busy.
+void call_attempt::ring_remaining_forks() {
+    while (!found_busy_ && !delayed_forks_.empty() && !still_rings(caller()))
+        ring_next_forks();
+}
+
+// Gives the call back if the user who picked it up doesn't answer.
+bool call_attempt::call_original_user() {
+    pbx_user* original = std::exchange(picked_from_, {});
+    return original && call(*original);
+}
+
+bool call_attempt::divert_after_failure(pbx_user& user, const cause_ie& cause, bool declined) {
+    if (declined || cause.is(cause_user_busy))
+        return tarv_os::divert(user, caller(), diversion_kind::cfb);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);
-    if (user && (found_busy_ || declined || unanswered) &&
-        tarv_os::divert(*user, caller(), unanswered ? diversion_kind::cfnr : diversion_kind::cfb))
-        return true;
+    return unanswered && tarv_os::divert(user, caller(), diversion_kind::cfnr);
+}
 
+void call_attempt::stop_ringing() {
     stop_awaiting_reply();
     fork_timer_.stop_if_pending();
-    for (pbx_connector_api* other : caller().links().called_legs())
-        unlink_and_release(*other);
-    return false;
+    for (pbx_connector_api* called_leg : caller().links().called_legs())
+        unlink_and_release(*called_leg);
 }
 
 } // namespace tarv_os

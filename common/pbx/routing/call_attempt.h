@@ -86,6 +86,10 @@ private:
     void on_no_reply();
     void stop_awaiting_reply();
     void stop_awaiting_reply_of(const pbx_connector_api& called_leg);
+    void ring_remaining_forks();
+    bool call_original_user();
+    bool divert_after_failure(pbx_user& user, const cause_ie& cause, bool declined);
+    void stop_ringing();
 
     // Defined in call_attempt_reach.cpp
     route_result look_up(pbx_user& by, std::string_view filter, routed_setup routed, branch on);
