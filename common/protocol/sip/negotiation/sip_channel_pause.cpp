@@ -123,24 +123,35 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
 // other channel must act.
 channels_command sip_channel_pause::resolve(sip_call& call, const channels& theirs,
                                             const unpause& ended) const {
-    const bool ends_here = theirs.type == channels_type::local;
+    using enum channels_command;
     if (theirs.type == channels_type::relay && channel_.preferences.general().exclusive)
-        return channels_command::proposal; // the offer has only the preferred codec
-    if (!theirs.coders.empty()) {
-        if (!ended.gave_offer)
-            return channels_command::proposal;
-        const bool selects = ended.has_higher_ref() || ends_here;
+        return proposal; // the offer has only the preferred codec
+
+    struct rule {
+        channels_command higher_ref, lower_ref; // this channel has the higher or lower reference
+        channels_command local;                 // the other channel's media end in this device
+    };
+    static constexpr rule no_offer{none, request, request};
+    static constexpr rule our_offer{none, none, none};
+    static constexpr rule their_offer{proposal, proposal, proposal};
+    static constexpr rule both_offers{proposal, none, proposal};
+
+    const bool they_offer = !theirs.coders.empty();
+    const rule& by = they_offer ? (ended.gave_offer ? both_offers : their_offer)
+                                : (ended.gave_offer ? our_offer : no_offer);
+    const channels_command command = theirs.type == channels_type::local ? by.local
+                                     : ended.has_higher_ref()            ? by.higher_ref
+                                                                         : by.lower_ref;
+    if (they_offer && ended.gave_offer)
         channel_.note_function("unpause_done", "Offer/Offer collision - %s ...",
-                               selects ? "do coder selection" : "wait for answer from sig_app");
-        return selects ? channels_command::proposal : channels_command::none;
+                               command == proposal ? "do coder selection"
+                                                   : "wait for answer from sig_app");
+    if (command == request && call.exchange.is(sip_exchange::app_must_offer) &&
+        call.invites.any_open()) {
+        call.app_media.report_channels(); // the peer waits for an offer, too
+        return none;
     }
-    if (ended.gave_offer || (ended.has_higher_ref() && !ends_here))
-        return channels_command::none;
-    if (!call.exchange.is(sip_exchange::app_must_offer) || !call.invites.any_open())
-        return channels_command::request;
-    // The peer waits for an offer, too, so ask the call layer for one.
-    call.app_media.report_channels();
-    return channels_command::none;
+    return command;
 }
 
 // An event with reference 0 isn't the answer to an unpause: another object hands over its media.
