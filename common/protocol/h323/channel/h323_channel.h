@@ -138,6 +138,9 @@ private:
     void finish_local_restart();
     void remote_restart();
     void transit_restart_efc(packet_list elements);
+    void keep_until_start(call_media media);
+    void put_into_first_message(call_media media);
+    void send_during_call(const call_media& media);
     void transit_restart_h245(packet_list elements);
 
     channel_owner& call_;

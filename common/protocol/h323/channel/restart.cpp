@@ -125,30 +125,47 @@ void h323_channel::transit_restart_efc(packet_list elements) {
     else if (media.command == channels_command::none && !fast_connect_.has_proposal())
         local_.forget_own();
 
-    if (state_ == state::start) {
-        other_items_ = std::move(media.faststart);
-        if (media.command == channels_command::request)
-            call_.deliver(sig_event_channels{{.channels = packet_from_type(channels_type::h323efc),
-                                              .command = channels_command::request}});
-    } else if (state_ == state::starting) {
-        if (media.command == channels_command::none)
-            return;
-        pending_ = std::move(media);
-        ready();
-    } else if (!session_.uses_efc() || media.command != channels_command::none) {
-        agree(phase::efc);
-        fast_connect_.command(media);
+    switch (state_) {
+    case state::start:
+        return keep_until_start(std::move(media));
+    case state::starting:
+        return put_into_first_message(std::move(media));
+    case state::init:
+    case state::fast_start:
+    case state::agreeing:
+        return send_during_call(media);
     }
+}
+
+void h323_channel::keep_until_start(call_media media) {
+    other_items_ = std::move(media.faststart);
+    if (media.command == channels_command::request)
+        call_.deliver(sig_event_channels{{.channels = packet_from_type(channels_type::h323efc),
+                                          .command = channels_command::request}});
+}
+
+// The message waits until there are media for it.
+void h323_channel::put_into_first_message(call_media media) {
+    if (media.command == channels_command::none)
+        return;
+    pending_ = std::move(media);
+    ready();
+}
+
+void h323_channel::send_during_call(const call_media& media) {
+    if (session_.uses_efc() && media.command == channels_command::none)
+        return;
+    agree(phase::efc);
+    fast_connect_.command(media);
 }
 
 void h323_channel::transit_restart_h245(packet_list elements) {
     if (state_ == state::start) {
         other_items_ = std::move(elements);
     } else if (state_ == state::starting) {
-        pending_ = {.channels = local_.own().encode_as(channels_type::h323),
-                    .command = channels_command::proposal,
-                    .faststart = sends_setup_ ? std::move(elements) : packet_list()};
-        ready();
+        put_into_first_message({.channels = local_.own().encode_as(channels_type::h323),
+                                .command = channels_command::proposal,
+                                .faststart = sends_setup_ ? std::move(elements) : packet_list()});
     } else if (session_.uses_efc()) {
         fast_connect_.leave();
     } else if (state_ != state::agreeing || session_.where() != phase::waiting ||
