@@ -145,6 +145,8 @@ private:
     uint32_t queue_lines(bool ran_dry);
     uint32_t queue_frames();
     bool complete_document();
+    bool end_block(input block, input page, input document, const char* failure);
+    bool await_answer_to_block(const t30_event& e);
 
     // ---- States of the receiver (t30_receiving.cpp)
     bool on_f(const t30_event& e);

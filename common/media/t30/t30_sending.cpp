@@ -176,20 +176,30 @@ bool t30::complete_document() {
 
 // ---- Phase D with error correction
 
-bool t30::on_v(const t30_event& e) {
-    const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
-    if (e.is(input::enter, input::no_response))
-        return tries_ < max_tries
-                   ? send_frames({last        ? input::pps_eop
-                                  : page_ends ? input::pps_mps
-                                              : input::pps_null})
-                   : abort(fax_cause::timeout, "synchronisation lost during error correction");
+// Sends the command after a block: `block` in the middle of a page, `page` at its end, or
+// `document` at the end of the last page.
+bool t30::end_block(input block, input page, input document, const char* failure) {
+    if (tries_ >= max_tries)
+        return abort(fax_cause::timeout, failure);
+    return send_frames({!blocks_out_->page_sent()     ? block
+                        : !pages_out_->is_last_page() ? page
+                                                      : document});
+}
+
+bool t30::await_answer_to_block(const t30_event& e) {
     if (e.is(input::transmit_ended))
         return go(response_rec);
     if (e.is(input::rnr))
         return go(rr_response_rec);
     if (e.is(input::no_rr_response))
         return abort(fax_cause::timeout, "remote not ready");
+    return unexpected(e, node_c);
+}
+
+bool t30::on_v(const t30_event& e) {
+    if (e.is(input::enter, input::no_response))
+        return end_block(input::pps_null, input::pps_mps, input::pps_eop,
+                         "synchronisation lost during error correction");
     if (e.is(input::ctc_response))
         return go(node_iv);
     if (e.is(input::no_ctc_response))
@@ -201,31 +211,21 @@ bool t30::on_v(const t30_event& e) {
         return capabilities_.fall_back() ? go(ctc_response_rec) : go(node_vi);
     }
     if (!e.is(input::mcf))
-        return unexpected(e, node_c);
+        return await_answer_to_block(e);
+    const bool was_last = blocks_out_->page_sent() && pages_out_->is_last_page();
     rejected_ = 0;
     blocks_out_->confirmed();
-    return last ? complete_document() : go(node_iv);
+    return was_last ? complete_document() : go(node_iv);
 }
 
 // Gives up on the block: tells the receiver to continue without the missing frames.
 bool t30::on_vi(const t30_event& e) {
-    const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
-        return tries_ < max_tries
-                   ? send_frames({last        ? input::eor_eop
-                                  : page_ends ? input::eor_mps
-                                              : input::eor_null})
-                   : abort(fax_cause::timeout,
-                           "synchronisation lost after max. tries for error correction");
-    if (e.is(input::transmit_ended))
-        return go(response_rec);
-    if (e.is(input::rnr))
-        return go(rr_response_rec);
-    if (e.is(input::no_rr_response))
-        return abort(fax_cause::timeout, "remote not ready");
+        return end_block(input::eor_null, input::eor_mps, input::eor_eop,
+                         "synchronisation lost after max. tries for error correction");
     if (e.is(input::err))
         return abort(fax_cause::bad_connection, "error correction aborted, max. tries");
-    return unexpected(e, node_c);
+    return await_answer_to_block(e);
 }
 
 // The receiver isn't ready: sends RR until it is, or until T5 expires.
