@@ -18,9 +18,13 @@ octets dectdisplay_call::network_event(unsigned call, event& e, std::vector<even
         return {};
     call_info info;
     shown_slot to_show = read_facilities(call, facilities, info);
-    const auto show = [&](shown_slot slot) { to_show = slot ? slot : to_show; };
-    const auto show_current = [&](shown_slot slot) {
-        show(call == current_ ? slot : shown_slot());
+    const auto show = [&](shown_slot slot) {
+        if (slot)
+            to_show = slot;
+    };
+    const auto show_if_current = [&](shown_slot slot) {
+        if (call == current_)
+            show(slot);
     };
 
     if (e.is<sig_event_setup, sig_event_progress, sig_event_call_proc, sig_event_alert,
@@ -32,12 +36,12 @@ octets dectdisplay_call::network_event(unsigned call, event& e, std::vector<even
         show(show_info(call, *more));
     } else if (e.is<sig_event_alert>()) {
         if (!info.name.empty())
-            show_current(compose(call, {.name = info.name, .diversion = info.diversion}));
+            show_if_current(compose(call, {.name = info.name, .diversion = info.diversion}));
     } else if (const auto* conn = e.as<sig_event_conn>()) {
         slots_[call].digits.clear();
         if (call != conference_)
             compose(call, {.name = info.name, .number = conn->cn, .diversion = info.diversion});
-        show_current(call);
+        show_if_current(call);
     } else if (auto* disc = e.as<sig_event_disc>()) {
         show(end_call(call, &disc->display, disc->cause, single_value(disc->signal)));
     } else if (const auto* rel = e.as<sig_event_rel>()) {
@@ -47,7 +51,7 @@ octets dectdisplay_call::network_event(unsigned call, event& e, std::vector<even
     } else if (e.is<sig_event_facility>() && !to_show) {
         const party_number number = info.transferred_to.value_or(party_number());
         if (!info.name.empty() || number.digit_count() || number.is_restricted())
-            show_current(
+            show_if_current(
                 compose(call, {.name = info.name, .number = number, .diversion = info.diversion}));
     }
     return to_show && repeats_++ < repeat_limit ? shown(to_show) : octets();

@@ -42,6 +42,13 @@ bool running_trunk::runs(const trunk_line& line) const {
 bool trunk_table::apply_configuration() {
     if (!master_.trunk_mode() || master_.role.mode() == master_mode::off)
         return true;
+    const size_t before = trunks_.size();
+    const bool keeps_trunks = create_trunks();
+    set_states_by_lines(trunks_.size() > before);
+    return keeps_trunks;
+}
+
+bool trunk_table::create_trunks() {
     bool restart = false;
     size_t matched = 0;
     const size_t before = trunks_.size();
@@ -66,9 +73,10 @@ bool trunk_table::apply_configuration() {
         if (std::exchange(trunk.password, line.password) != line.password)
             trunk.endpoint->update_key(line.password);
     }
-    restart |= matched < before;
+    return !restart && matched >= before;
+}
 
-    const bool is_new = trunks_.size() > before;
+void trunk_table::set_states_by_lines(bool has_new_trunks) {
     bool moved = false;
     for (running_trunk& trunk : trunks_) {
         const bool primary = trunk.primary;
@@ -79,7 +87,7 @@ bool trunk_table::apply_configuration() {
         trunk.monitor.reset();
         const bool was_active = trunk.state == trunk_line_state::active;
         const bool gives_way = was_active && !primary && in_use_ == trunk_use::primary;
-        if (is_new || gives_way)
+        if (has_new_trunks || gives_way)
             set_state(trunk, trunk_line_state::standby);
         if (primary && trunk.state != trunk_line_state::active)
             set_state(trunk, trunk_line_state::active);
@@ -89,7 +97,6 @@ bool trunk_table::apply_configuration() {
         use_redundant();
     else if (moved)
         master_.pace.start(); // also for handsets that were added before the trunks
-    return !restart;
 }
 
 void trunk_table::update_keys() {

@@ -71,6 +71,10 @@ public:
     void fail(running_trunk& trunk);
 
 private:
+    // Assigns each line to the trunk that runs it, and creates trunks for new lines at the end.
+    // Returns false if a trunk's line was changed or removed.
+    bool create_trunks();
+    void set_states_by_lines(bool has_new_trunks);
     void supervise(running_trunk& trunk);
     void set_state(running_trunk& trunk, trunk_line_state state);
     void trunk_down(running_trunk& trunk);

@@ -42,30 +42,36 @@ bool air_media::has(const serial* channel) const {
 }
 
 event air_media::relay(serial* channel, event e) {
-    const bool from_slave = slave_.is(channel);
     if (e.is<ph_event_recv_result>())
         return {};
-    if (e.is<ph_event_deactivate>()) {
+    if (e.is<ph_event_deactivate>())
         closed(channel);
+    else if (master_.is(channel))
+        return for_master_leg(std::move(e));
+    else
+        relay_between_air_and_slave(*channel, std::move(e));
+    return {};
+}
+
+event air_media::for_master_leg(event e) const {
+    if (e.is<channel_event_init>())
         return {};
-    }
-    if (master_.is(channel)) {
-        if (e.is<channel_event_init>())
-            return {};
-        if (auto* done = e.as<channel_event_unpause_done>())
-            done->channels = channels_;
-        return e;
-    }
+    if (auto* done = e.as<channel_event_unpause_done>())
+        done->channels = channels_;
+    return e;
+}
+
+void air_media::relay_between_air_and_slave(serial& from, event e) {
+    const bool from_slave = slave_.is(&from);
+    const bool arrives = from_slave ? has_air_channel() : slave_.usable();
     if (const auto* init = e.as<channel_event_init>(); init && from_slave && init->config.coder)
         coder_ = init->config;
-    if (e.is<channel_event_media_initialized>() &&
-        !(from_slave ? has_air_channel() : slave_.usable()))
-        leg_.send(*channel, channel_event_media_reject{});
+    if (!arrives && e.is<channel_event_media_initialized>())
+        leg_.send(from, channel_event_media_reject{});
     else if (from_slave)
         air_.send_to_channel(std::move(e));
     else
         slave_.send(std::move(e));
-    return {};
 }
 
 void air_media::closed(serial* channel) {

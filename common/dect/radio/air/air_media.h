@@ -34,6 +34,8 @@ public:
 
 private:
     void closed(serial* channel);
+    event for_master_leg(event e) const; // changes an event from the master channel, or drops it
+    void relay_between_air_and_slave(serial& from, event e);
 
     serial& leg_;
     call_handle& air_;

@@ -163,8 +163,9 @@ void forked_call::select(const dectradio_bc_reg_call* side) {
 }
 
 void forked_call::to_master(event e) {
-    if (std::exchange(released_, released_ || e.is<sig_event_rel>()))
+    if (released_)
         return;
+    released_ = e.is<sig_event_rel>();
     if (packet_list* list = sig_facilities_of(e))
         *list = entity_ ? entity_->encode_list(fty_packets_to_events(*list)) : packet_list();
     handle_.send(std::move(e));
