@@ -186,8 +186,8 @@ void pbx_gi_call::new_state(uint16_t, const char* message, bool repeat) {
 bool pbx_gi_call::follow_party(uint16_t state) {
     if (state >= gi_state(call_state::complete) && state <= gi_state(call_state::connected))
         return !std::exchange(announced_, true);
-    if (state !=
-        gi_state(alerting_ ? call_state::connected : call_state::alerting, call_flag::to_endpoint))
+    const call_state next = alerting_ ? call_state::connected : call_state::alerting;
+    if (state != gi_state(next, call_flag::to_endpoint))
         return false;
     alerting_ = !alerting_;
     inbound_ = true;

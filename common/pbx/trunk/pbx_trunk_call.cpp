@@ -190,15 +190,18 @@ void pbx_trunk_call::accept_from_line(sig_event_setup& setup) {
     looped_back_ = trunk_.loops_back(called);
     if (looped_back_)
         called = party_of(config().loopback);
-    std::optional<sig_party> named = called;
-    if (!config().num_name.empty() && !called.name)
-        named = dial_name(config(), line.pbx().users(), called.number,
-                          setup.sending_complete || looped_back_);
-    setup.cdpn = named.value_or(called).number;
-    setup.dest_email = named.value_or(called).name;
+    bool needs_more_digits = false;
+    if (!config().num_name.empty() && !called.name) {
+        const std::optional<sig_party> meant = dial_name(
+            config(), line.pbx().users(), called.number, setup.sending_complete || looped_back_);
+        called = meant.value_or(called);
+        needs_more_digits = !meant;
+    }
+    setup.cdpn = called.number;
+    setup.dest_email = called.name;
     line.parties().remote.set_number(setup.cdpn);
     line.parties().remote.h323 = setup.dest_email;
-    if (!named) {
+    if (needs_more_digits) {
         collected_ = setup.cdpn;
         line.setup().held = std::make_unique<sig_event_setup>(setup);
     }
