@@ -112,13 +112,15 @@ bool dtmffty_call::peer_event_while_parked(event& e) {
     const std::vector<event> facilities = decode_network_facility(facility->facilities);
     if (endpoint_->user().remote_controlled() && remote_control_facility(*facility))
         return true;
-    dtmffty_call* const asking = partner_;
-    if (asking && std::ranges::any_of(facilities, is_park_refusal)) {
+    dtmffty_call* const asking = partner_; // the call in which the user has dialled the park code
+    if (!asking)
+        return false;
+    if (std::ranges::any_of(facilities, is_park_refusal)) {
         asking->play(feature_signal::congestion);
         unlink();
         state_ = purpose::ordinary;
     }
-    return asking;
+    return true;
 }
 
 static feature_signal signal_of_tone(const text& name) {

@@ -63,9 +63,10 @@ bool http_request::must_pause_reading() const {
 }
 
 void http_request::serial_timeout(context_t context) {
-    if (context && !servlet_)
+    const bool is_servlets_timer = context != 0;
+    if (is_servlets_timer && !servlet_)
         debug::printf("ERROR: timeout without servlet");
-    else if (context)
+    else if (is_servlets_timer)
         call_servlet([](servlet& s) { s.timeout(); });
     else if (socket_.is_open() && (!servlet_ || servlet_->idle_close()))
         socket_.shut_down();

@@ -130,8 +130,11 @@ void tftp_get::recv_next() {
 void tftp_get::on_ack(uint16_t number) {
     if (waits_for_user_) // no block is in flight
         return;
-    if (number != block_)
-        return begun_ ? send_block() : void();
+    if (number != block_) { // the server has missed the last block
+        if (begun_)
+            send_block();
+        return;
+    }
     const bool complete = begun_ && unsent_.length() < tftp_block_size;
     if (std::exchange(begun_, true))
         unsent_.drop_head(tftp_block_size);

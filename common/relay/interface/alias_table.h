@@ -31,7 +31,7 @@ struct gk_registration {
 
 struct gk_alias : interface_alias {
     MEM_CLASS(gk_alias, "gk_alias")
-    size_t place = 0;
+    size_t place = 0;     // position in the interface's list
     context_t holder = 0; // handle of the registration that uses it, which may have ended
 };
 

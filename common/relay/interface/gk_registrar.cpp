@@ -131,10 +131,11 @@ ucs2_text gk_registrar::name_of(const gk_interface& interface, context_t handle)
     if (!registered)
         return {};
     const gk_alias* first = nullptr;
-    for (const alias_entry& entry : alias_list_entries(registered->aliases))
-        if (const gk_alias* alias = interface.aliases().find(entry);
-            alias && alias->holder == handle)
-            first = first && first->place < alias->place ? first : alias;
+    for (const alias_entry& entry : alias_list_entries(registered->aliases)) {
+        const gk_alias* alias = interface.aliases().find(entry);
+        if (alias && alias->holder == handle && (!first || alias->place < first->place))
+            first = alias;
+    }
     return first ? ucs2_text(first->name) : ucs2_text();
 }
 

@@ -15,7 +15,7 @@ public:
     void unregistration(ras_event_unregistration& e, serial*) { registrations_.erase(e.reference); }
 
     const gk_registration* find(context_t handle) const; // null if unknown
-    // Returns the name in the registration's first alias.
+    // Of the registration's aliases, the one configured first at the interface gives the name.
     ucs2_text name_of(const gk_interface& interface, context_t handle) const;
 
     struct called_endpoint {

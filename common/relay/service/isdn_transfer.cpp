@@ -291,7 +291,9 @@ void join_locally(relay_entity& call) {
     relay_connector* const replaced = other ? other->transfer.source.get() : nullptr;
     if (!transferred || !replaced || !replaced->other().has_call()) {
         call.transfer.at = call_transfer::step::none;
-        return transferred ? transferred->send(sig_event_rel{}) : void();
+        if (transferred)
+            transferred->send(sig_event_rel{});
+        return;
     }
     // The user's releases have set the state to `clearing`.
     for (relay_entity* each : {&call, other})

@@ -101,11 +101,12 @@ void h323_signaling::on_update_key(ras_event_update_key& e, serial*) {
 }
 
 void h323_signaling::on_vendor_data(ras_event_tarvelonics_data& e, serial*) {
-    h323_ras* gatekeeper = provider_.gatekeeper();
-    if (e.reference || !ras_)
-        return gatekeeper ? gatekeeper->send_vendor_data(*this, e) : void();
-    if (vendor_channel* vendor = ras_->vendor())
+    if (e.reference || !ras_) { // for an endpoint that is registered here
+        if (h323_ras* gatekeeper = provider_.gatekeeper())
+            gatekeeper->send_vendor_data(*this, e);
+    } else if (vendor_channel* vendor = ras_->vendor()) {
         vendor->send(e.cmd, std::move(e.data));
+    }
 }
 
 void h323_signaling::on_facility(sig_event_facility& e, serial*) {
