@@ -20,7 +20,7 @@ namespace tarv_os {
 std::string test_read_hex(std::string_view digits) {
     std::string bytes;
     const char* const end = digits.data() + digits.size();
-    const char* stray = nullptr; // first letter or digit that isn't part of a pair
+    const char* stray = nullptr; // first letter or digit that doesn't belong to a byte
     for (const char* at = digits.data(); at < end;) {
         uint8_t byte = 0;
         const char* after = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;

@@ -153,7 +153,7 @@ private:
         if (char* at = claim(n))
             std::fill_n(at, n, c);
     }
-    // Lets `convert` use all the space that is left, up to the directive's width.
+    // Lets `convert` write into the output, at most as many characters as the directive's width.
     template <class Convert>
     void put_converted(const directive& d, Convert convert);
 

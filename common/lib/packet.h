@@ -15,7 +15,7 @@ namespace tarv_os {
 // not when bytes are taken.
 class packet_cursor {
     friend class packet;
-    const void* buffer = nullptr; // null at the start; also at the end, if `started` is set
+    const void* buffer = nullptr; // null before the first read, and in an empty packet
     int offset = 0;
     bool started = false;
 };

@@ -224,8 +224,8 @@ private:
     std::vector<config_word> words_;
 };
 
-// The value is the number of the word, from 0. E may be an enumeration with one value for each
-// word.
+// An option that is one word of a list. Its value is the word's position, from 0, or an enumeration
+// in the same order.
 template <class E = uint32_t>
 class config_choice final : public config_words {
 public:

@@ -155,7 +155,7 @@ private:
     uint8_t* block_ = nullptr; // ends with a zero byte
 };
 
-// Bytes that its copies share until one of them changes. None differs from no bytes.
+// A string of bytes. Copies share its memory until they change. "None" differs from an empty one.
 class octets {
 public:
     octets() = default;

@@ -50,7 +50,7 @@ public:
 
     // Creates a command stream, which handles the command events.
     virtual serial* create_cmd(serial& user, context_t context, const char* name, bool trace) = 0;
-    virtual bool needs_clear_password() = 0; // true if digest logins can't be checked
+    virtual bool needs_clear_password() = 0; // true if it checks passwords, but not digests
 
     void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
 };

@@ -68,7 +68,7 @@ struct signaling_tuning {
     std::optional<connection_policy> connections;
     std::optional<uint8_t> terminal_type; // terminal type for H.245
     bool round_trip_delay = false;
-    std::optional<uint16_t> registration_delay; // in request intervals
+    std::optional<uint16_t> registration_delay; // before the first request, in request intervals
 
     // Capabilities and flags that are reported to the gatekeeper.
     bool allow_tls = false;             // can use TLS for call signalling

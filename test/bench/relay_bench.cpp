@@ -6,8 +6,7 @@ using namespace tarv_os;
 
 namespace {
 
-// A relay at which each of the other phones is registered at a wildcard interface and has a
-// connected call.
+// A relay with one phone whose calls are measured, and others that each have a connected call.
 class busy_relay {
 public:
     explicit busy_relay(int others)

@@ -22,6 +22,7 @@ queued_timer* timer_queue::advance(uint64_t until) {
             now_ = base_;
             return first->get_head();
         }
+        // The slot begins where its bit is set in the base, and all lower bits are 0.
         const auto bit = first - slots_.begin() - 1;
         const uint64_t begin = first == slots_.end() ? UINT64_MAX : (base_ >> bit | 1) << bit;
         if (begin > until || first == slots_.end()) {

@@ -94,7 +94,8 @@ private:
         }
         run_for(400);
     }
-    // Transfers a party to the only phone outside, which belongs to `who`, too.
+    // Transfers a party to the phone outside. That phone belongs to `who`, like the one that
+    // transfers.
     void transfers_outside(phone_user& who, a_talk& one) {
         a_talk sent = talks_.take(one);
         tell(lib_string("%s sends %s to somebody outside", who.name, sent.peer_of(who).who->name));

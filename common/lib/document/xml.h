@@ -144,9 +144,9 @@ public:
     void copy_path(index element, xml_io& target, index target_parent) const;
     // Copies the element with all its contents.
     void copy_children(index element, xml_io& target, index target_parent) const;
-    // For endless streams, continues reading in another reader, whose buffer must be at least as
-    // large. Copies the path of the parent, the element with its contents unless it is none, and
-    // the unread text. The target then continues where this reader stopped.
+    // Continues an endless stream in another reader, whose buffer must be at least as large. Copies
+    // the parent with its ancestors, the element with its contents unless it is `none`, and the
+    // unread text. The target then continues where this reader stopped.
     void copy_subtree(index parent, index element, xml_io& target) const;
 
     // Save the complete state of a reader in two packets, and restore it later over any buffer that

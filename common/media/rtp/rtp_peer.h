@@ -28,7 +28,7 @@ public:
     // Return false if the packet must be dropped. Its source may become the peer.
     bool accept_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool accept_fax(const media_port& source);
-    // The candidate counts as the current source until a source is accepted as the peer.
+    // True for the accepted source. Before there is one, true for the candidate.
     bool is_current_source(const media_port& source) const;
     // Compares addresses without changing the peer.
     bool is_expected(const media_port& source) const;

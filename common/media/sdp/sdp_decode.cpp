@@ -224,7 +224,7 @@ private:
     void read_stream_attribute(const attribute& line, media_type type, uint16_t port) {
         candidate_section* ice = candidates_for(type, media_);
         if (line.name == attribute_name::crypto) {
-            // A key without MKI is kept, any other is replaced by the next one.
+            // Prefers the first key without an MKI. If all have one, the last key is used.
             if (!key_.suite || key_.mki || key_.mki_length)
                 read_key(line.value);
         } else if (line.name == attribute_name::candidate) {

@@ -13,7 +13,8 @@ struct client_signature;
 
 class client_poll {
 public:
-    // `answers_as` sends the updates, and owns the timer, whose context is the session's id.
+    // `answers_as` is the sender of the updates. It also owns the timer, whose context is the
+    // session's id.
     client_poll(serial& answers_as, const client_signature& signature);
 
     void start(); // limits the time until login and first request

@@ -45,7 +45,7 @@ public:
     voip_interface* interface() const { return interface_; } // null for the built-in user `_CONF_`
     const registered_endpoint& endpoint() const { return endpoint_; }
 
-    // The signaling for calls to the endpoint, and the reference that names it in their setup.
+    // Calls to the endpoint go out on sig(). Their setup names the endpoint by setup_reference().
     const shared_signaling& sig() const { return sig_; }
     context_t setup_reference() const {
         return origin_ == registration_origin::endpoint ? reference_ : 0;

@@ -17,7 +17,7 @@ protected:
     ~pbx_bool_api() = default;
 };
 
-// The switch of one name: false while no object defines it.
+// The value of the boolean object with that name; false while there is none.
 class pbx_bool {
 public:
     explicit pbx_bool(std::string name) : name_(std::move(name)) {}

@@ -63,7 +63,7 @@ private:
         void find_last(uint64_t changed);
 
         static constexpr uint64_t nobody = UINT64_MAX;
-        // Numbers of the youngest among the max_peers oldest members, and of the next member.
+        // Only the max_peers oldest members count. These are the last of them, and the next member.
         uint64_t last_ = nobody, next_ = nobody;
     };
 

@@ -218,7 +218,7 @@ void pbx_monitor::set_names(bool regrouped) {
     if (request_.on_behalf_of)
         return;
     identity_ = watcher_identity::of(*owner_);
-    if (!leg_ || regrouped) // another PBX is only told of the groups
+    if (!leg_ || regrouped) // another PBX needs only the groups
         identity_changed();
 }
 

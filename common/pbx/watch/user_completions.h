@@ -19,7 +19,8 @@ public:
     explicit user_completions(pbx_user& user);
     ~user_completions();
 
-    // Handles a call that makes or changes such a request. None: the call is for the user's phones.
+    // Handles a call that requests such a notification, or changes the request. None: the call
+    // isn't about notifications, and is for the user's phones.
     std::optional<route_result> handle_call(pbx_connector_api& caller, const routed_setup& routed);
     void check_availability(); // the user's calls have changed
     void end();

@@ -6,7 +6,7 @@ namespace tarv_os {
 
 constexpr int max_request = 9999;
 
-// The times that a client may take, in ticks.
+// Time limits of a client, in ticks.
 constexpr uint32_t hold_time = 3000;   // longest time that a poll waits for events
 constexpr uint32_t poll_time = 6000;   // the next poll must come within this time
 constexpr uint32_t detach_time = 1000; // the next connection must come within this time
@@ -112,7 +112,7 @@ bool soap_http_session::attach(soap_handle_session& session) {
     if (!may_use(session))
         return false;
     if (!session_)
-        session.attach(*this);
+        session.attach(*this); // sets session_
     return session_ == &session;
 }
 

@@ -32,6 +32,8 @@ static mib_value mib_text(std::string_view value) {
     return octets(byte_view(value.empty() ? "-" : value));
 }
 
+// A row with one number is an interface, and one with two numbers is an alias of that interface.
+// Columns, interfaces and aliases are numbered from 1.
 std::optional<mib_var> relay_mib::read(const mib_cell& cell) const {
     const std::vector<gk_interface*> all = interfaces_.all();
     if (cell.column - 1 >= mib_columns || cell.row.size() - 1 > 1 || cell.row[0] - 1 >= all.size())

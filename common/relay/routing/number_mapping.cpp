@@ -141,6 +141,7 @@ party_number interface_maps::map_cdpn(map_direction way, const party_number& num
     return through_interface(lists[first_of(way) + 1], way, number, head).if_digits();
 }
 
+// The default of octet 3a is 0x80: the number may be shown, and isn't screened.
 party_number interface_maps::map_cgpn(map_direction way, const party_number& number) const {
     const number_head head{static_cast<uint8_t>(number.octet3() & plan_bits),
                            number_head::of(number, 0).octet3a.value_or(last_octet)};

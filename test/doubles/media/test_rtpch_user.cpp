@@ -3,8 +3,8 @@
 
 namespace tarv_os {
 
-// Owns one RTP channel. Events that the script sends go to that channel, and in other events this
-// name means the channel.
+// Owns one RTP channel, which gets the events that the script sends. If another event refers to
+// this object by its name, the channel is meant.
 class rtpch_channel_user final : public test_double<> {
 public:
     rtpch_channel_user(const char* name, rtpch_if& module)

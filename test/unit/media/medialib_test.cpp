@@ -16,7 +16,7 @@ namespace {
 struct side final : serial, medialib {
     explicit side(const char* name) : serial(name), medialib(static_cast<serial&>(*this)) {}
 
-    std::string events; // trace of all events that don't belong to lending
+    std::string events; // trace of the events, except those by which a channel is lent
     int closes_awaited = 0;
     std::function<void()> after_event = [] {};
 

@@ -183,7 +183,7 @@ TEST_F(forms_link, updates_only_changed_parts_of_a_key) {
     const std::string long_text(40, 'x');
     const struct {
         std::string request;
-        std::string received; // message that the key receives
+        std::string received; // the update that the display then receives
     } cases[] = {
         {"", ""}, // the key as created
         {"<label><show>1</show></label>",

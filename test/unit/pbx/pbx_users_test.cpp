@@ -332,7 +332,8 @@ TEST(pbx_users, lose_no_overlapping_changes) {
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
 }
 
-// Anna adds a profile while an administrator's change is read. An observer adds a contact to it.
+// While an administrator's change is being read, Anna adds a profile, and an observer adds a
+// contact to this profile.
 TEST(pbx_users, keep_changes_made_while_older_ones_are_read) {
     struct observer final : pbx_user_profile_info {
         explicit observer(pbx_user& user) : user(user) {}

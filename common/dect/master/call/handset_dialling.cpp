@@ -130,6 +130,7 @@ handset_dialling::next handset_dialling::dialled(std::string_view digits, master
     return next::wait;
 }
 
+// Removes a '#' after the number, by which the user has asked to send the number immediately.
 static bool drop_send_key(party_number& number) {
     const std::string_view digits = number.digits();
     if (digits.size() < 2 || !digits.ends_with('#'))
@@ -139,6 +140,7 @@ static bool drop_send_key(party_number& number) {
 }
 
 void handset_dialling::dialled_while_held(std::string_view digits) {
+    // If the first digits come together, the handset has sent a stored number.
     const bool whole_number = !std::exchange(has_digits_, true) && digits.size() > 1;
     held_->cdpn.append(digits);
     const bool send_key = master_.options.enbloc_send_key && drop_send_key(held_->cdpn);

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 struct call_counters {
     uint32_t calls_in = 0;
-    uint32_t calls_in_response = 0; // calls that a radio has delivered
+    uint32_t calls_in_response = 0; // calls that have reached a handset
     uint32_t calls_out = 0;
     uint32_t handovers = 0;
     uint32_t handovers_cancel = 0;

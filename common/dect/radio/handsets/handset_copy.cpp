@@ -153,7 +153,8 @@ void handset_copy::apply_part(const users_handsets& received, context_t registra
     cursors_.erase(registration);
 }
 
-// Removes handsets that the list has skipped. An empty `high` means no upper limit.
+// Removes the handsets between two IPEIs, because the master's list has none there. If `high` is
+// empty, removes all handsets after `low`.
 void handset_copy::remove_between(const std::string& low, const std::string& high,
                                   context_t registration) {
     dectlocalendpoint* handset = next_of(registration, low);

@@ -46,8 +46,9 @@ public:
 
     // ---- Requests
 
-    // Has no effect unless each handset subscribes with its own code. A request lets handsets
-    // subscribe for a while. When it ends, its handset is no longer marked as subscribing.
+    // These three functions do nothing unless handsets subscribe with codes of their own. After a
+    // subscription request, handsets may subscribe for a while. At the end of the request, its
+    // handset is no longer marked as subscribing.
     void subscription_request(std::string_view ipei) override;
     void expect_key(std::string_view ipei);
     void end_request(std::string_view ipei) override;

@@ -17,7 +17,7 @@ bool pbx_client_im_call::call(pbx_user& user, const sig_party& target) {
 void pbx_client_im_call::attach(pbx_im_session& offered) {
     leg_ = &offered;
     offered.add_ep(*this);
-    if (leg_)
+    if (leg_) // the chat may have ended during add_ep()
         im_state_changed(offered, im_state::alerting);
 }
 

@@ -16,7 +16,8 @@ namespace {
 
 using grant_list = std::vector<allow_record>;
 
-// A client's "dialog" only grants seeing that the user is on the phone, not the individual calls.
+// By "dialog", a client lets others see that the user is on the phone, but not the individual
+// calls.
 constexpr std::pair<const char*, uint32_t> grant_rights[] = {
     {"online", pbx_right::online}, {"presence", pbx_right::activity},
     {"note", pbx_right::note},     {"dialog", pbx_right::on_the_phone | pbx_right::dialog},

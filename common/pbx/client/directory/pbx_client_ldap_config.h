@@ -20,7 +20,7 @@ enum class directory_kind : uint8_t { internal, external };
 // escaped.
 struct directory_query {
     enum class field : uint8_t {
-        names, // word 1 is the start of name attribute 1, and so on
+        names, // "an smi": the first name attribute begins with "an", the second with "smi"
         any,   // each of up to 3 words is the start of a name attribute, a number or an address
         number,
     };

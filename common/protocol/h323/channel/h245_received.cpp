@@ -125,7 +125,7 @@ void h245_session::store_capabilities(const h245_capability_set& set, const pack
 
 h245_session::outcome h245_session::h245_dispatch(const h245_capability_set& set) {
     if (set.table.empty()) {
-        if (phase_ == phase::restarting) // an empty set; the peer's capabilities follow later
+        if (phase_ == phase::restarting) // the peer sends its capabilities later
             return outcome::nothing;
         capabilities_.drop_peer_coders();
         media.forget_selection();

@@ -24,9 +24,8 @@ public:
     // sends its capabilities only after receiving a set.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
-    // Sends the capability set to the other leg immediately, unless a stored set was sent instead.
-    // Returns false if the set must be held back like other messages. An empty set is always held
-    // back.
+    // Sends the capability set to the other leg, unless a stored set was sent instead. Returns
+    // false if the set must wait like other messages, which an empty set always does.
     bool try_forward(const packet& capability_set, bool is_empty);
 
 private:

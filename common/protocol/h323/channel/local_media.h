@@ -44,7 +44,7 @@ public:
     bool other_leg_chooses() const { // the other leg chooses the codecs
         return mode_ == media_mode::remote || (is_relay() && !general_.exclusive);
     }
-    // True for only one of two joined relays.
+    // One of two joined relays starts the media: each forwards only what it receives.
     void set_sends_first(bool first) { sends_first_ = first; }
 
     // ---- Settings

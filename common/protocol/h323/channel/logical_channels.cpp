@@ -96,7 +96,7 @@ void logical_channels::open_own(const capability_exchange::match& common, uint32
         if (!audio.coder)
             audio.coder = common.peer->coder;
         const auto [shorter, longer] = std::minmax(common.own->xmit, common.peer->recv);
-        audio.xmit = shorter ? shorter : longer; // 0: not given
+        audio.xmit = shorter ? shorter : longer; // 0: no packet time was given
         audio.xmit_type = dynamic_payload_type(common.own->pt);
     }
     selected_.peer_id = peer_id;

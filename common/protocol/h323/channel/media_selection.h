@@ -34,7 +34,7 @@ struct media_selection {
     uint8_t peer_dtmf_type = 0;
     srtp_key own_key;
     srtp_key peer_key;
-    // The selection is in use. If it has no audio codec, none is selected later.
+    // The selection is in use, and is final: if it has no audio codec, none is added later.
     bool applied = false;
 
     media_stream& stream_for(uint16_t coder);

@@ -17,8 +17,8 @@ struct client_refusal {
     std::optional<alternate_gatekeeper> alternate;
     uint8_t reason = 0;
     bool silent = false;
-    // A user that is responsible for the endpoint has refused, so the others' reasons no longer
-    // count.
+    // Several users of the gatekeeper may refuse. One of them is responsible for the endpoint, so
+    // the others' reasons no longer count.
     bool decided = false;
 
 private:

@@ -40,8 +40,8 @@ struct operation {
 
 const operation* find_operation(std::optional<int> code); // null if unknown
 
-// A message that an event can be sent as, with the row of its operation. operations_for() returns
-// them in the order of the table.
+// A message as which an event can be sent, and its operation. operations_for() returns all of them,
+// in the order of the table.
 struct operation_use {
     const operation* row;
     const message* as;
@@ -104,7 +104,7 @@ message as(const Type& type, Map map) {
     return as<E>(&type, [&type, map](fields& f, E& e) { map(f, type, e); });
 }
 
-// Restricts the message to events whose member has this value.
+// One of several messages as which an event can be sent: the one for this value of the member.
 template <class E, class T>
 message where(T E::*member, std::type_identity_t<T> value, message general) {
     general.fits = [=](const event& e) { return e.as<E>()->*member == value; };

@@ -210,7 +210,7 @@ bool ras_endpoint::accept_command(const ras_message& request, bool from_gatekeep
 void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) {
     const uint16_t number = request.number;
     if (const auto* data = std::get_if<ras::vendor_message>(&request.body)) {
-        if (is_registered()) // the channel itself recognises retransmissions
+        if (is_registered()) // retransmissions are accepted, because the channel recognises them
             vendor_.channel().receive(number, data->own_data.str());
         return;
     }

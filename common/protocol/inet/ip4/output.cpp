@@ -58,7 +58,7 @@ void ip4_output::send_by_route(datagram d) {
     }
     netif* interface = interfaces_.at(route->if_num);
     if (interface && interface->ip.addr() == dst)
-        interface = nullptr;
+        interface = nullptr; // the datagram is for this device
     if (!d.header.src)
         d.header.src = interface ? interface->ip.addr() : interfaces_.default_addr();
 
@@ -69,6 +69,8 @@ void ip4_output::send_by_route(datagram d) {
     if (!next_hop.is_broadcast() && !next_hop.is_multicast())
         return send_via(*interface, next_hop, std::move(d));
 
+    // Without an interface, a broadcast goes to all LANs. With one, this device receives the
+    // datagram, too, and so do the LANs that support multicasts.
     if (interface)
         input_.deliver(d.header, d.data);
     for (ethif* lan : interfaces_.lans())

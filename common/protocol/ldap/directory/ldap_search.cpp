@@ -143,6 +143,7 @@ std::optional<search_run::place> search_run::last_of_previous_page() const {
     return place{cookie.substr(zero + 1), cookie.substr(0, zero)};
 }
 
+// If the filter demands a cn, visits only the entries with that cn.
 void search_run::walk_by_cn() {
     const auto& entries = context_.entries();
     const auto last = last_of_previous_page();

@@ -11,7 +11,8 @@ namespace tarv_os {
 class ldap_link;
 
 // Owns the sockets of all links. A socket may be returned to its provider only after it has
-// reported that it is shut down, which the peer must answer. The link may be deleted before.
+// reported SOCKET_SHUTDOWN, for which it needs the peer's answer. By then, its link may have been
+// deleted.
 class ldap_transports final : public serial {
 public:
     ldap_transports(const serial& module, socket_provider* tcp, socket_provider* tls);

@@ -85,6 +85,8 @@ void dtls::write_server_flight() {
     send_flight();
 }
 
+// The client's flight is ClientKeyExchange or, if the server has requested a certificate,
+// Certificate, ClientKeyExchange and CertificateVerify.
 void dtls::read_client_flight() {
     const bool with_certificate = context_->certificate_requested();
     const uint32_t key_exchange = with_certificate ? 1 : 0;

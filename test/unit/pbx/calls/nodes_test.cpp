@@ -108,7 +108,7 @@ TEST(pbx_nodes, an_outside_line_sees_a_new_party_like_the_first) {
     talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("5")});
     rig.eva.call()->answer();
     EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "55575");
-    // An application names an outside party.
+    // The number of an outside party stays as it is.
     rig.leg_of("line").xmit_fty(
         fty_event_ct_complete{.redirection = {party_number::from_text("0711888")}});
     serial_queue_run();

@@ -85,9 +85,9 @@ void ip_commands::on_config_result(module_event_config_result&, serial*) {
 
 // ---- Forms
 
-// Applies the stack's settings form, which also sets the two static routes that follow those of the
-// LANs. The first one is cleared. The second one gives a dial-in administrator access to the
-// device.
+// Applies the stack's settings form. Two static routes belong to the form, too. They come after the
+// routes of the LANs: the first one is always cleared, and the second one gives a dial-in
+// administrator access to the device.
 ip_commands::answer ip_commands::module_form(const command& c) {
     if (writer_.busy())
         return "";

@@ -164,7 +164,7 @@ std::string ppp_link_end::xml(const char* element) const {
         const bool is_addr = std::holds_alternative<ip4_addr ppp_link_end::*>(field.member);
         if (is_addr && !addr)
             continue;
-        // Forms expect words for a flag, unlike the configuration line.
+        // A flag is "true" or "false" in a form, but "1" or "0" on a configuration line.
         const auto* flag = std::get_if<bool ppp_link_end::*>(&field.member);
         const std::string value =
             flag ? (shown.**flag ? "true" : "false")
