@@ -191,13 +191,7 @@ void sip_app_command::adopt_source() {
 
     const bool receives =
         entry_has_address(new_.record.coders.front()) || !new_.record.audio.candidates.empty();
-    const bool could_not = std::exchange(last_.no_address, !receives);
-    const sdp::direction mode = call_.hold.mode();
-    if (!receives)
-        call_.hold.change_mode(sdp::direction::sendonly);
-    else if (mode == sdp::direction::inactive ? !call_.was_connected()
-                                              : could_not && mode == sdp::direction::sendonly)
-        call_.hold.change_mode(sdp::direction::sendrecv);
+    call_.hold.app_describes(receives);
 }
 
 // After a SELECT the call layer has chosen the codecs, so it doesn't get the peer's answer.

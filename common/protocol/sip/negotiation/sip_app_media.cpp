@@ -160,7 +160,7 @@ void sip_app_media::report_channels() {
 void sip_app_media::offer_music() {
     descriptions_.clear();
     last_.offer.clear();
-    call_.hold.change_mode(sdp::direction::sendonly);
+    call_.hold.app_describes(false);
 }
 
 } // namespace tarv_os

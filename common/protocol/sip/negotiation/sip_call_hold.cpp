@@ -8,36 +8,56 @@ namespace tarv_os {
 
 using sdp::direction;
 
-direction sip_call_hold::mode_of_holds(hold of_peer) const {
-    if (of_peer == hold::by_request || app_holds_ == hold::by_request)
+direction sip_call_hold::mode() const {
+    if (!has_media_ || app_ == hold::by_request)
         return direction::inactive;
-    if (of_peer == hold::by_notice)
+    if (!asks_peer_ && peer_ == peer::holds_by_request)
+        return direction::inactive;
+    if (!app_receives_)
+        return direction::sendonly;
+    if (asks_peer_ || peer_ == peer::talks)
+        return direction::sendrecv;
+    if (peer_ == peer::holds_by_notice)
         return direction::recvonly;
-    return app_holds_ == hold::by_notice ? direction::sendonly : direction::sendrecv;
+    return peer_ == peer::only_listens || app_ == hold::by_notice ? direction::sendonly
+                                                                  : direction::sendrecv;
+}
+
+direction sip_call_hold::mode_of_own_hold() const {
+    switch (app_holds()) {
+    case hold::no:
+        return direction::sendrecv;
+    case hold::by_notice:
+        return direction::sendonly;
+    case hold::by_request:
+        break;
+    }
+    return direction::inactive;
 }
 
 void sip_call_hold::apply_to_channel() {
     sip_channel* channel = call_.channel();
     if (!channel)
         return;
+    const direction now = mode();
     const bool renegotiating =
         !call_.exchange.is_idle() && call_.state() >= sip_call_state::connected;
-    if (mode_ == direction::inactive || renegotiating)
+    if (now == direction::inactive || renegotiating)
         channel->media.media_inactive();
-    else if (mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)
+    else if (now == direction::recvonly && !call_.provider.settings.no_recvonly)
         channel->media.media_recvonly();
-    else if (mode_ == direction::sendonly)
+    else if (now == direction::sendonly)
         channel->media.media_sendonly();
     else
         channel->media.media_sendrecv();
 }
 
-void sip_call_hold::change_mode(direction next) {
-    if (next == mode_)
+void sip_call_hold::follow_change(direction before) {
+    const direction now = mode();
+    if (now == before)
         return;
-    call_.note_function("change_media_mode", "%s -> %s ", sdp::direction_name(mode_),
-                        sdp::direction_name(next));
-    mode_ = next;
+    call_.note_function("change_media_mode", "%s -> %s ", sdp::direction_name(before),
+                        sdp::direction_name(now));
     apply_to_channel();
 }
 
@@ -52,11 +72,11 @@ void sip_call_hold::peer_offers(direction offered) {
     case direction::recvonly:
         return held_peer_retrieves();
     case direction::sendonly:
-        if (mode_ == direction::sendrecv || mode_ == direction::inactive)
-            peer_holds(hold::by_notice);
+        if (mode() == direction::sendrecv || mode() == direction::inactive)
+            peer_holds(peer::holds_by_notice);
         return;
     case direction::inactive:
-        return peer_holds(hold::by_request);
+        return peer_holds(peer::holds_by_request);
     }
 }
 
@@ -65,27 +85,34 @@ void sip_call_hold::peer_answers(direction answered) {
     if (!suspended && call_.state() != sip_call_state::connected)
         return;
     if (answered == direction::inactive)
-        return peer_holds(hold::by_request);
-    if (suspended || mode_ == direction::inactive) {
-        peer_retrieves();
-        peer_holds_ = hold::no;
-        follow_holds();
+        return peer_holds(peer::holds_by_request);
+    if (suspended || mode() == direction::inactive) {
+        report_retrieval();
+        peer_does(peer::accepts);
     }
-    if (answered == direction::sendonly && mode_ == direction::sendrecv)
-        peer_holds(hold::by_notice);
-    else if (answered == direction::sendrecv && mode_ == direction::recvonly)
+    if (answered == direction::sendonly && mode() == direction::sendrecv)
+        peer_holds(peer::holds_by_notice);
+    else if (answered == direction::sendrecv && mode() == direction::recvonly)
         peer_offers_to_talk();
 }
 
-void sip_call_hold::peer_holds(hold how) {
-    if (how == hold::by_notice) {
-        peer_retrieves();
-        if (call_.state() == sip_call_state::holding)
-            return;
-    }
-    peer_holds_ = how;
-    follow_holds();
-    if (how == hold::by_notice)
+void sip_call_hold::peer_does(peer what) {
+    const direction before = mode();
+    if (std::exchange(holder_has_left_, false))
+        app_ = hold::no;
+    peer_ = what;
+    asks_peer_ = false;
+    follow_change(before);
+}
+
+void sip_call_hold::peer_holds(peer how) {
+    const bool by_notice = how == peer::holds_by_notice;
+    if (by_notice)
+        report_retrieval();
+    if (by_notice && call_.state() == sip_call_state::holding)
+        return peer_does(peer::accepts);
+    peer_does(how);
+    if (by_notice)
         return call_.report_facility(fty_event_hold_notify{});
     if (call_.state() != sip_call_state::connected || call_.sig_app.has(sip_option::no_remote_hold))
         return;
@@ -93,94 +120,107 @@ void sip_call_hold::peer_holds(hold how) {
     call_.report_facility(fty_event_remote_hold{});
 }
 
-void sip_call_hold::peer_retrieves() {
+void sip_call_hold::report_retrieval() {
     if (call_.state() != sip_call_state::suspended)
         return;
-    peer_holds_ = hold::no;
-    call_.change_state(app_holds_ == hold::by_request ? sip_call_state::holding
-                                                      : sip_call_state::connected);
+    call_.change_state(app_holds() == hold::by_request ? sip_call_state::holding
+                                                       : sip_call_state::connected);
     call_.report_facility(fty_event_remote_retrieve{});
-    if (app_holds_ != hold::no)
-        follow_holds();
 }
 
 void sip_call_hold::peer_offers_to_talk() {
-    if (mode_ == direction::inactive && call_.state() == sip_call_state::disconnected)
+    if (mode() == direction::inactive && call_.state() == sip_call_state::disconnected)
         return;
-    const hold before = peer_holds_;
-    peer_retrieves();
-    peer_holds_ = hold::no;
-    change_mode(before == hold::by_request ? mode_of_holds(hold::no) : direction::sendrecv);
-    if (before == hold::by_notice)
+    const peer before = peer_;
+    report_retrieval();
+    const bool keeps_our_hold =
+        before == peer::holds_by_request || call_.app_media.has_closed_media_to_hold();
+    peer_does(keeps_our_hold ? peer::accepts : peer::talks);
+    if (before == peer::holds_by_notice)
         call_.report_facility(fty_event_retrieve_notify{});
 }
 
 void sip_call_hold::held_peer_retrieves() {
-    const hold before = peer_holds_;
-    peer_retrieves();
-    peer_holds_ = hold::no;
+    const peer before = peer_;
+    report_retrieval();
     if (call_.state() == sip_call_state::holding)
+        return peer_does(peer::accepts);
+    peer_does(peer::only_listens);
+    if (!is_hold(before) || !std::exchange(peer_was_held_, false))
         return;
-    change_mode(direction::sendonly);
-    if (before == hold::no || !std::exchange(peer_was_held_, false))
-        return;
-    if (before == hold::by_notice)
+    if (before == peer::holds_by_notice)
         call_.report_facility(fty_event_retrieve_notify{});
     // The other party has retrieved the call, too, but the peer hasn't been notified.
-    if (app_holds_ == hold::no)
+    if (app_ == hold::no)
         call_.postponed_facilities.add_notice(fty_event_retrieve_notify{});
 }
 
 void sip_call_hold::peer_joins_parties() {
-    if (mode_ == direction::recvonly)
+    if (mode() == direction::recvonly)
         peer_offers_to_talk();
 }
 
 bool sip_call_hold::take_retrieval_by_answer() {
-    if (peer_holds_ != hold::by_notice || mode_ != direction::sendrecv)
+    if (peer_ != peer::holds_by_notice || mode() != direction::sendrecv)
         return false;
-    peer_holds_ = hold::no;
+    peer_does(peer::accepts);
     return true;
 }
 
 void sip_call_hold::restore() {
     const auto before = before_;
-    if (before.peer_holds != peer_holds_)
-        before.peer_holds == hold::no ? peer_offers_to_talk() : peer_holds(before.peer_holds);
-    change_mode(before.mode);
+    if (is_hold(before.what) && before.what != peer_)
+        peer_holds(before.what);
+    else if (!is_hold(before.what) && is_hold(peer_))
+        peer_offers_to_talk();
+    const direction mode_before = mode();
+    peer_ = before.what;
+    asks_peer_ = before.is_asked;
+    follow_change(mode_before);
 }
 
 // ---- The call layer
 
 void sip_call_hold::on_facility(const event& facility) {
-    peer_was_held_ |= facility.is<fty_event_hold_notify, fty_event_remote_hold>();
+    const direction before = mode();
     if (facility.is<fty_event_hold_notify>()) {
-        app_holds_ = hold::by_notice;
+        app_ = hold::by_notice;
         hold_notice_ = notice::in_sdp;
-        if (mode_ == direction::sendrecv)
-            follow_holds();
     } else if (facility.is<fty_event_retrieve_notify>()) {
-        app_holds_ = hold::no;
+        app_ = hold::no;
+        app_receives_ = true;
         hold_notice_ = notice::none;
-        if (mode_ == direction::sendonly)
-            follow_holds();
     } else if (facility.is<fty_event_remote_hold>()) {
-        app_holds_ = hold::by_request;
+        app_ = hold::by_request;
         if (call_.state() == sip_call_state::connected)
             call_.change_state(sip_call_state::holding);
-        follow_holds();
     } else if (facility.is<fty_event_remote_retrieve>()) {
-        app_holds_ = hold::no;
+        app_ = hold::no;
+        asks_peer_ = is_held_by_peer();
         if (call_.state() == sip_call_state::holding)
             call_.change_state(sip_call_state::connected);
-        change_mode(direction::sendrecv);
     }
+    if (app_ != hold::no) {
+        peer_was_held_ = true;
+        asks_peer_ = false;
+    }
+    holder_has_left_ = false;
+    if (!is_held_by_peer())
+        peer_ = peer::accepts;
+    follow_change(before);
+}
+
+void sip_call_hold::app_describes(bool receives) {
+    const direction before = mode();
+    has_media_ = true;
+    app_receives_ = receives;
+    follow_change(before);
 }
 
 void sip_call_hold::notify_new_party() const {
     if (call_.state() == sip_call_state::suspended)
         call_.report_facility(fty_event_remote_hold{});
-    else if (peer_holds_ == hold::by_notice)
+    else if (peer_ == peer::holds_by_notice)
         call_.report_facility(fty_event_hold_notify{});
 }
 

@@ -1,11 +1,12 @@
 // The two holds of a call. The peer may hold it, and the call layer may hold the peer, each without
-// the other. The direction of our audio follows from both:
+// the other. The direction of our audio follows from what both do:
 //
-//                                 the peer holds
-//     the call layer holds        no         by notice    by request
-//     no                          sendrecv   recvonly     inactive
-//     by notice                   sendonly   recvonly     inactive
-//     by request                  inactive   inactive     inactive
+//                                 the peer
+//     the call layer              talks      only listens    holds by notice    holds by request
+//     talks                       sendrecv   sendonly        recvonly           inactive
+//     only sends                  sendonly   sendonly        sendonly           inactive
+//     holds by notice             sendonly   sendonly        recvonly           inactive
+//     holds by request            inactive   inactive        inactive           inactive
 //
 // A hold by notice is FTY_HOLD_NOTIFY and "sendonly": the held party may hear music. A hold by
 // request is FTY_REMOTE_HOLD and "inactive". The call states "suspended" and "holding" also follow
@@ -15,7 +16,8 @@
 //   FTY_HOLD_NOTIFY, and no offer of the peer does after FTY_REMOTE_HOLD.
 // - Only the peer's answer tells whether it still holds the call after the call layer's retrieval,
 //   so that retrieval always offers "sendrecv".
-// - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv".
+// - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv", unless the
+//   holding party has closed its media.
 // - A held peer ends its own hold with "recvonly".
 // - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
 //   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
@@ -37,21 +39,19 @@ class sip_call_hold {
 public:
     explicit sip_call_hold(sip_call& call) : call_(call) {}
 
-    sdp::direction mode() const { return mode_; } // the direction of our audio
+    sdp::direction mode() const; // the direction of our audio
     // The direction as if the peer didn't hold the call.
-    sdp::direction mode_of_own_hold() const { return mode_of_holds(hold::no); }
-    bool is_held_by_peer() const { return peer_holds_ != hold::no; }
+    sdp::direction mode_of_own_hold() const;
+    bool is_held_by_peer() const { return is_hold(peer_); }
     // Both parties have closed their media, so an offer of the peer is answered without the other.
     bool is_mutual() const {
-        return peer_holds_ == hold::by_request && app_holds_ == hold::by_request;
+        return peer_ == peer::holds_by_request && app_holds() == hold::by_request;
     }
     // The other party offers media while the peer, which it has held before, still holds the call.
     // The peer's media are closed then.
     bool peer_holds_on() const {
-        return peer_holds_ == hold::by_request && app_holds_ != hold::by_request && peer_was_held_;
+        return peer_ == peer::holds_by_request && app_holds() != hold::by_request && peer_was_held_;
     }
-    void change_mode(sdp::direction next);
-    void follow_holds() { change_mode(mode_of_holds(peer_holds_)); }
     void apply_to_channel(); // sets the channel's direction; due after each step of the exchange
 
     // ---- The peer holds and retrieves
@@ -59,22 +59,27 @@ public:
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     // The peer has described "sendrecv", so an earlier hold of the call layer no longer matters.
-    void peer_sends_and_receives() { peer_was_held_ = app_holds_ != hold::no; }
-    void peer_retrieves();     // ends a hold by request, but keeps the direction
+    void peer_sends_and_receives() { peer_was_held_ = app_holds() != hold::no; }
+    // Notifies the call layer of the end of a hold by request, because the peer transfers the call.
+    // The peer's media stay closed.
+    void report_retrieval();
     void peer_joins_parties(); // ends a hold by notice, because the peer transfers the call
     // Call this after the peer's answer to our re-INVITE. Returns true if the peer held the call by
     // notice, but has now accepted "sendrecv", so it has retrieved the call. The next call returns
     // false.
     bool take_retrieval_by_answer();
 
-    // The peer's offer may hold or retrieve the call. If the offer is refused, that doesn't count.
-    void save() { before_ = {peer_holds_, mode_}; }
+    // The peer's request may hold or retrieve the call. If it is refused, that doesn't count.
+    void save() { before_ = {peer_, asks_peer_}; }
     void restore();
 
     // ---- The call layer holds and retrieves
 
     void on_facility(const event& facility);
-    void on_new_party() { app_holds_ = hold::no; }
+    // The call layer has described its media. Without an address it can only send.
+    void app_describes(bool receives);
+    // The party that held the peer has left. The direction stays until one side changes it.
+    void on_new_party() { holder_has_left_ = true; }
     void notify_new_party() const; // of the peer's hold
 
     // How the peer was last notified of the call layer's hold. After a transfer the new party
@@ -100,18 +105,32 @@ public:
 
 private:
     enum class hold : uint8_t { no, by_notice, by_request };
+    enum class peer : uint8_t {
+        accepts, // has offered nothing since the last hold or retrieval
+        talks,   // has offered "sendrecv" since then
+        only_listens,
+        holds_by_notice,
+        holds_by_request,
+    };
+    static bool is_hold(peer what) { return what >= peer::holds_by_notice; }
 
-    sdp::direction mode_of_holds(hold of_peer) const;
-    void peer_holds(hold how);
+    hold app_holds() const { return holder_has_left_ ? hold::no : app_; }
+    void peer_does(peer what);
+    void follow_change(sdp::direction before); // must follow each change of what one side does
+    void peer_holds(peer how);
     void peer_offers_to_talk();
     void held_peer_retrieves();
 
     sip_call& call_;
-    hold peer_holds_ = hold::no, app_holds_ = hold::no;
-    sdp::direction mode_ = sdp::direction::inactive;
+    peer peer_ = peer::accepts;
+    hold app_ = hold::no;
+    bool has_media_ = false;   // false: no side has described its media yet, so none flow
+    bool app_receives_ = true; // false: the call layer has given no address, or plays music
+    bool asks_peer_ = false; // the call layer has retrieved the call; does the peer still hold it?
+    bool holder_has_left_ = false;
     struct {
-        hold peer_holds = hold::no;
-        sdp::direction mode = sdp::direction::inactive;
+        peer what = peer::accepts;
+        bool is_asked = false;
     } before_;
     // The call layer has held the peer. Until the peer describes "sendrecv" after the end of that
     // hold, it may still limit its media.

@@ -181,8 +181,6 @@ void received_sdp::answer_inactive() {
         descriptions_.agreed = {}; // a new agreement on a key is needed when the audio resumes
     app_.next_version();
     call_.hold.peer_offers(direction_);
-    if (call_.app_media.has_closed_media_to_hold())
-        call_.hold.follow_holds(); // no audio would come, even if the peer wants it
 }
 
 // Repeats the call layer's last description. If that was an offer, it loses the keying methods that

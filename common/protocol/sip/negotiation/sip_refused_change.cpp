@@ -69,8 +69,7 @@ void sip_app_media::restore_earlier_session() {
     if (!has_assumed_offer && !call_.exchange.is_idle())
         return;
     call_.media.end_failed_exchange();
-    if (std::exchange(last_.no_address, false))
-        call_.hold.follow_holds();
+    call_.hold.app_describes(true);
 }
 
 bool sip_app_media::keeps_refused_offer() const {

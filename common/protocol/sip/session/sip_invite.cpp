@@ -223,7 +223,7 @@ void received_invite::begin_transfer(sip_call& replaced) {
     const sip_client* rival = replaced.transfer.replacing_client();
     if (client_.calls.replacing() || (rival && rival->calls.replacing()))
         return reject(491);
-    replaced.hold.peer_retrieves();
+    replaced.hold.report_retrieval();
     replaced.report_facility(fty_event_ct_identify{});
     replaced.transfer.await_replacement(client_);
     client_.calls.keep_replacing(tas_);

@@ -244,8 +244,6 @@ static uint32_t cseq_or_zero(const sip_transaction* transaction) {
 void sip_send_media(sip_call& call) {
     sip_client& client = *call.client();
     client.note_function("media");
-    if (call.state() == sip_call_state::holding)
-        call.hold.change_mode(sdp::direction::inactive);
     const sip_call_invites& open = call.invites;
     client.note("    media_state=%u media_mode=%u channels_app=%s", call.exchange.media_state(),
                 call.hold.mode(), call.media.app().offers() ? "OFFER" : "ANSWER");

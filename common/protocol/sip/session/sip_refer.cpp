@@ -77,7 +77,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
     // bring back its media.
     if (call.state() == sip_call_state::suspended)
         call.media.forget_agreement();
-    call.hold.peer_retrieves();
+    call.hold.report_retrieval();
     call.report_facility(std::move(initiate));
 }
 

@@ -55,7 +55,7 @@ bool offers_messages(str::view sdp) {
 
 bool read_first_offer(sip_call& call, const char* sdp) {
     if (!sdp) { // we must make the offer (RFC 3261, section 13.2.1)
-        call.hold.change_mode(sdp::direction::sendrecv);
+        call.hold.app_describes(true);
         call.exchange.accept(sip_exchange_event::peer_requests_offer);
         return true;
     }
