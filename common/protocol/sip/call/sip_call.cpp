@@ -96,7 +96,7 @@ void sip_call::serial_timeout(context_t timer) {
     case session_timer_id:
         return client_ ? on_session_timer() : void();
     case retry_timer_id:
-        return client_ ? invites.on_retry_timer() : void();
+        return client_ ? sip_try_again(*this) : void();
     case transfer_timer_id:
         return client_ ? sip_transfer_unanswered(*this) : void();
     }

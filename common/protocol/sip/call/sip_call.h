@@ -121,8 +121,6 @@ public:
     bool awaits_ports() const; // true while events of the call layer wait for PRIVATE_MEDIA
     // The channel starts again, so events that wait for PRIVATE_MEDIA now wait for SIG_CHANNELS.
     void await_channels_instead();
-    // Handles the facilities that had to wait for the end of an INVITE transaction.
-    void resume_postponed_facilities();
 
     // ---- The session: call/sip_call_session.cpp
 

@@ -93,18 +93,6 @@ void sip_call::send_facility_to_call_user(event facility) {
     send_to_call_user(carrier_of(std::move(facility)));
 }
 
-void sip_call::resume_postponed_facilities() {
-    for (event& facility : postponed_facilities.take())
-        send_facility_to_call_user(std::move(facility));
-    if (!client_)
-        return;
-    if (event complete = postponed_facilities.take_complete()) {
-        std::vector<event> facilities;
-        facilities.push_back(std::move(complete));
-        sip_send_facilities(*this, facilities);
-    }
-}
-
 // ---- Towards the call layer
 
 void sip_call::process_net_event(event e) {

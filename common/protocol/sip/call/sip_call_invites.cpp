@@ -220,36 +220,6 @@ void sip_call_invites::forget_sent() {
     retry_timer_.stop();
 }
 
-void sip_call_invites::on_retry_timer() {
-    if (has_newer())
-        return;
-    sip_tac_invite* invite = sent_;
-    // Newer channels replace a refused offer. But a refused hold or retrieval is sent again before
-    // the newer channels.
-    if (!call_.postponed_channels.empty() &&
-        (!invite || invite->reason == sip_reinvite_reason::modification)) {
-        sent_ = nullptr;
-        call_.exchange.accept(sip_exchange_event::exchange_ends);
-        call_.media.forget_app();
-        call_.postponed_channels.resume();
-        return;
-    }
-    if (!invite) {
-        if (call_.app_media.keeps_refused_offer())
-            call_.app_media.renew_offer();
-        if (call_.exchange.is(sip_exchange::app_offered))
-            sip_send_media(call_);
-        return;
-    }
-    call_.note_function("serial_timeout", "Re-try reINVITE ...");
-    if (invite->restart(sip_next_sequence()))
-        return;
-    debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_.call_number);
-    if (call_.exchange.is(sip_exchange::peer_must_answer) &&
-        call_.media.assume_peer_coder(sip_current_coder(call_)))
-        call_.app_media.report_channels();
-}
-
 // ---- Overlap dialling
 
 void sip_call_invites::expect_next() {

@@ -75,10 +75,11 @@ public:
     void set_crossed() { has_crossed_ = true; }
     bool has_crossed() const { return has_crossed_; }
 
-    // Sends a refused INVITE again after this time.
+    // Calls sip_try_again() after this time.
     void retry_after(uint32_t ticks) { retry_timer_.start(ticks); }
     bool awaits_retry() { return retry_timer_.running() && !has_newer(); }
-    void on_retry_timer();
+    // True if the open INVITE is newer than the refused one that should be retried.
+    bool has_newer() const { return any_open() && !(sent_ && sent_->final_code() >= 300); }
 
     // ---- Overlap dialling: each INVITE has more digits than the last, which is still unanswered
 
@@ -91,8 +92,6 @@ public:
 
 private:
     void send(sip_reinvite_reason reason, const sip_call_options& options);
-    // True if the open INVITE is newer than the refused one that should be retried.
-    bool has_newer() const { return any_open() && !(sent_ && sent_->final_code() >= 300); }
 
     sip_call& call_;
     serial_ptr<sip_tas_invite> opening_, modifying_;

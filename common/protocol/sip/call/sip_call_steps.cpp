@@ -97,25 +97,4 @@ void sip_handle_refused_update(sip_call& call) {
         sip_assume_answer(call);
 }
 
-void sip_continue_exchange(sip_call& call) {
-    if (!call.client() || call.invites.any_open())
-        return;
-    if (call.exchange.is(sip_exchange::app_must_answer))
-        call.answer_deadline.await(sip_answer_deadline::due::final);
-    else if (call.exchange.is_one_of({sip_exchange::app_offered, sip_exchange::peer_must_offer}))
-        sip_send_media(call); // sends an offer, or a request for one, that the INVITE didn't carry
-}
-
-constexpr uint32_t refused_offer_retry_ticks = ticks_per_second;
-
-void sip_resume_after_invite(sip_call& call, const char* handler) {
-    if (!call.client())
-        return;
-    sip_continue_exchange(call);
-    call.postponed_channels.resume(handler);
-    call.resume_postponed_facilities();
-    if (call.app_media.keeps_refused_offer())
-        call.invites.retry_after(refused_offer_retry_ticks);
-}
-
 } // namespace tarv_os

@@ -15,12 +15,11 @@ void sip_terminate_invite(sip_tas_invite* invite); // sends 487 if the INVITE is
 // True if our INVITE has received a 2xx, and its ACK waits for the call layer's answer.
 bool sip_awaits_ack(const sip_tac_invite& invite);
 
-// Resumes the operations that had to wait for the end of the call's INVITE. `handler` is only used
-// in traces.
-void sip_resume_after_invite(sip_call& call, const char* handler);
-
-// Continues an exchange of offer and answer that is still open after the end of an INVITE.
-void sip_continue_exchange(sip_call& call);
+// Must be called whenever a request with SDP, or an exchange of offer and answer, has ended. Goes
+// on with what had to wait for that: see sip_go_on.cpp. `handler` is only used in traces.
+enum class sip_ended : bool { our_request, request_of_peer };
+void sip_go_on(sip_call& call, sip_ended what, const char* handler = nullptr);
+void sip_try_again(sip_call& call); // sends a refused INVITE or offer again
 
 // Refuses the peer's open re-INVITE or UPDATE, if there is one. The media stay as they were before.
 void sip_refuse_change(sip_call& call, unsigned code);

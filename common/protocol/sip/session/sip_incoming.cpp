@@ -31,15 +31,13 @@ void end_invite(sip_call& call, const sip_tas_invite& acknowledged) {
         call.process_net_event(sig_event_conn_ack{});
 }
 
-void resume_after_ack(sip_client& client, sip_call& call) {
-    sip_continue_exchange(call);
-    if (call.postponed_channels.empty())
-        return call.resume_postponed_facilities();
-    if (call.call_user() && call.call_user()->release_postponed()) {
-        client.note_function("recv_ack", "Discard postponed_app_channels ...");
+void go_on_after_ack(sip_call& call) {
+    if (!call.postponed_channels.empty() && call.call_user() &&
+        call.call_user()->release_postponed()) {
+        call.client()->note_function("recv_ack", "Discard postponed_app_channels ...");
         return call.postponed_channels.drop();
     }
-    call.postponed_channels.resume("recv_ack");
+    sip_go_on(call, sip_ended::request_of_peer, "recv_ack");
 }
 
 // After a CANCEL of a re-INVITE, the session stays as it was (RFC 3261, section 14.1).
@@ -103,7 +101,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
             return;
         if (!sdp) { // only this ACK could carry the answer (RFC 3261, section 13.2.1)
             sip_assume_answer(*call);
-            return resume_after_ack(*this, *call);
+            return go_on_after_ack(*call);
         }
         call->protection.read(ack);
         read_late_answer(*call, sdp,
@@ -115,14 +113,14 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         if (!call->exchange.is_idle())
             return;
     }
-    resume_after_ack(*this, *call);
+    go_on_after_ack(*call);
 }
 
-void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered) {
+void sip_end_unacknowledged_invite(sip_call& call, sip_tas_invite& answered) {
     answered.cancel(); // stops retransmitting the response
     end_invite(call, answered);
     sip_assume_answer(call);
-    resume_after_ack(client, call);
+    go_on_after_ack(call);
 }
 
 void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {

@@ -27,7 +27,7 @@ void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
                        const SIPMessage& invite);
 
 // Ends an INVITE that has received no ACK, as if the ACK had arrived.
-void sip_end_unacknowledged_invite(sip_client& client, sip_call& call, sip_tas_invite& answered);
+void sip_end_unacknowledged_invite(sip_call& call, sip_tas_invite& answered);
 
 // Returns facilities for the parties that, according to the INVITE, have transferred or diverted
 // the call.

@@ -126,7 +126,7 @@ void received_invite::refuse_for_now(sip_call& call) {
     sip_tas_invite* last = open.modifying() ? open.modifying() : open.opening();
     if (last && last->is_final() && tas_.in_dialog && last->cseq() < tas_.cseq() &&
         call.exchange.is_idle())
-        sip_end_unacknowledged_invite(client_, call, *last);
+        sip_end_unacknowledged_invite(call, *last);
 }
 
 // Overlap dialling (RFC 3578): each INVITE has the whole number dialled so far.

@@ -194,7 +194,7 @@ void session_modification::by_update(sip_tas& tas) {
                                    .sdp = call_.sdp.describe_current_direction()});
     call_.exchange.accept(sip_exchange_event::answer_sent);
     if (!call_.invites.any_open())
-        sip_resume_after_invite(call_, handler_);
+        sip_go_on(call_, sip_ended::our_request, handler_);
 }
 
 } // namespace

@@ -185,7 +185,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
         break;
     }
     call.media.abandon_exchange();
-    sip_resume_after_invite(call, "recv_reject");
+    sip_go_on(call, sip_ended::our_request, "recv_reject");
 }
 
 // Over TCP, a re-INVITE is retried only in two cases. If the peer still works on an earlier one
@@ -295,7 +295,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
         on_reinvite_timeout(call, invite);
     }
     call.invites.forget_sent();
-    sip_resume_after_invite(call, "recv_timeout");
+    sip_go_on(call, sip_ended::our_request, "recv_timeout");
 }
 
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
@@ -333,7 +333,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (transaction.method() == sip_method::refer) {
         sip_transfer_unanswered(*call);
     } else if (lost == open.modifying()) {
-        sip_end_unacknowledged_invite(*this, *call, *open.modifying());
+        sip_end_unacknowledged_invite(*call, *open.modifying());
     }
     call->sig_app.registrations.request_unanswered(transaction.method());
 }
