@@ -6,7 +6,8 @@
 //     1. an exchange that is still open, such as an offer that the request didn't carry
 //     2. the call layer's newest channels (sip_postponed_channels)
 //     3. holds, transfers and new parties (sip_postponed_facilities)
-//     4. once more, after a second, an offer that the peer has refused (sip_refused_change.cpp)
+//     4. a retrieval, if the peer has repeated the hold before the call layer made its offer
+//     5. once more, after a second, an offer that the peer has refused (sip_refused_change.cpp)
 //
 // Whatever goes on also ends here, so the rest may wait again.
 #include "common/protocol/sip/call/sip_call_sending.h"
@@ -37,6 +38,10 @@ static void resume_facilities(sip_call& call) {
     }
 }
 
+static bool is_free(const sip_call& call) {
+    return call.exchange.is_idle() && !call.invites.any_open();
+}
+
 void sip_go_on(sip_call& call, sip_ended what, const char* handler) {
     constexpr uint32_t refused_offer_ticks = ticks_per_second;
     if (!call.client())
@@ -49,6 +54,10 @@ void sip_go_on(sip_call& call, sip_ended what, const char* handler) {
         resume_facilities(call);
     if (!call.client() || has_channels)
         return;
+    if (call.hold.retrieves_with_offer() && is_free(call) && !call.media.app().empty()) {
+        call.media.renew_offer_direction();
+        call.invites.send_again(sip_reinvite_reason::retrieve);
+    }
     if (call.app_media.keeps_refused_offer())
         call.invites.retry_after(refused_offer_ticks);
 }

@@ -82,11 +82,6 @@ void sip_answer_deadline::on_timer() {
         call_.media.answer_with_peers_coder(); // an ACK or PRACK can't refuse the offer
     } else {
         sip_refuse_change(call_, server_timeout);
-        if (!open.any_open() && call_.hold.clear_due_retrieval()) {
-            // Retrieves the peer with the media from before the hold.
-            call_.media.renew_offer_direction();
-            return open.send_again(sip_reinvite_reason::retrieve);
-        }
     }
     sip_send_media(call_);
 }

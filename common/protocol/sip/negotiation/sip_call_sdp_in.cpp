@@ -85,7 +85,8 @@ bool received_sdp::decode(const char* description) {
     call_.note_function("decode_session_description", "id=%llu,%llu version=%llu,%llu", id,
                         peer_.id, version, peer_.version);
 
-    if (modifies())
+    // Before our retrieval is sent, the peer still describes the hold.
+    if (modifies() && !call_.hold.retrieves_with_offer())
         direction_ = session_->audio_direction();
     const bool same_vendor = call_.client() && call_.client()->peer.same_vendor();
     if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
@@ -217,6 +218,8 @@ bool received_sdp::restarts_ice() const {
 }
 
 void received_sdp::follow_direction() {
+    if (call_.hold.retrieves_with_offer())
+        return;
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
     // After the call layer's retrieval, the mode is "sendrecv" even if the peer still holds.

@@ -78,13 +78,14 @@ void session_modification::update_call_type() {
 // ---- The peer's offer
 
 // The peer's offer replaces an offer of the call layer that hasn't been sent yet. Our answer also
-// ends a hold whose retrieval waits for that offer.
+// ends a hold whose retrieval waits for that offer, unless the peer only repeats the hold.
 session_modification::result session_modification::read_offer() {
     if (call_.exchange.accept(sip_exchange_event::peer_offers_first)) {
         call_.invites.forget_sent();
         call_.answer_deadline.stop();
     }
-    call_.hold.clear_due_retrieval();
+    if (call_.hold.retrieves_with_offer() && !sip_sdp_text(sdp_).limits_audio())
+        call_.hold.clear_due_retrieval();
     return call_.sdp.read(sdp_, sip_call_sdp::carrier::request, sip_reinvite_reason::modification);
 }
 

@@ -568,6 +568,26 @@ TEST(sip_facility, a_peer_retrieves_while_the_retrieval_of_the_call_layer_waits_
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS");
 }
 
+// Devices of the same vendor don't retry over TCP, so their refresh isn't rejected.
+TEST(sip_facility, a_refresh_that_repeats_the_hold_does_not_stop_the_retrieval) {
+    for (const char* held : {"a=inactive\r\n", "a=recvonly\r\n", "a=sendonly\r\n"}) {
+        SCOPED_TRACE(held);
+        sip_gateway_rig rig("", {}, sip_protocol::tcp);
+        app_call& app = rig.connect_incoming();
+        app.send_facility(fty_event_remote_hold{});
+        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, held)});
+        app.send_facility(fty_event_remote_retrieve{});
+        std::ignore = app.received();
+        rig.request("INVITE", {.body = sdp_of_peer(2, held)});
+        app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+        EXPECT_EQ(app.received(), "SIG_CHANNELS SIG_CHANNELS"); // no hold
+        std::ignore = rig.sent();
+        rig.request("ACK");
+        EXPECT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    }
+}
+
 // Otherwise the peer would expect media from a party that has closed them.
 TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
     const std::pair<event, const char*> holds[] = {{fty_event_remote_hold{}, "inactive"},
