@@ -19,7 +19,6 @@ void sip_call_media::save_session() {
     if (peer().empty() || app().empty())
         return;
     descriptions_.before = descriptions_;
-    call_.hold.save();
 }
 
 void sip_call_media::restore_session() {

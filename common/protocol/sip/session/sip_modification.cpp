@@ -136,10 +136,12 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
     update_identity();
 
     note("Got a session modification ...");
+    call_.hold.save();
     const result outcome = sdp_ ? read_offer() : handle_request_for_offer();
     if (has_new_version())
         update_call_type();
     if (!is_acceptable(outcome) || !call_.client()) {
+        call_.hold.restore();
         tas.xmit_reject(488);
         return;
     }
@@ -174,10 +176,12 @@ void session_modification::by_update(sip_tas& tas) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
+    call_.hold.save();
     const result outcome = read_offer();
     if (has_new_version() || names_call_type)
         update_call_type();
     if (!is_acceptable(outcome) || !call_.client()) {
+        call_.hold.restore();
         tas.xmit_response(488, {.contact = call_.dialog.contact()});
         return;
     }

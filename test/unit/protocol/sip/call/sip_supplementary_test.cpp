@@ -568,6 +568,20 @@ TEST(sip_facility, a_peer_retrieves_while_the_retrieval_of_the_call_layer_waits_
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS");
 }
 
+TEST(sip_facility, a_peer_that_cancels_its_retrieval_still_holds) {
+    talking_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.request("ACK");
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    std::ignore = rig.app.received();
+    rig.request("INVITE", {.body = sdp_of_peer(4)});
+    rig.request("CANCEL");
+    EXPECT_EQ(rig.app.received(),
+              "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS SIG_FACILITY(FTY_REMOTE_HOLD)");
+}
+
 // Devices of the same vendor don't retry over TCP, so their refresh isn't rejected.
 TEST(sip_facility, a_refresh_that_repeats_the_hold_does_not_stop_the_retrieval) {
     for (const char* held : {"a=inactive\r\n", "a=recvonly\r\n", "a=sendonly\r\n"}) {
