@@ -68,6 +68,8 @@ const sip_app_command::rule sip_app_command::changes[] = {
     {{request}, {idle}, &self::peer_transfers_call, &self::offer_silence_to_app, handled},
     {any, {idle}, &self::media_have_changed, &self::forget_descriptions, go_on},
     {{proposal}, {app_offered}, &self::media_have_changed, &self::replace_refused_offer, go_on},
+    // New media answer the silence that we have offered for a peer that transfers the call.
+    {{proposal}, {app_must_answer}, &self::media_have_changed, do_nothing, go_on},
     // The call was forwarded before the peer got the answer.
     {{request}, {app_answered}, &self::media_have_changed, &self::withdraw_answer, go_on},
     {any, {app_answered}, &self::media_have_changed, &self::replace_answer, go_on},
@@ -76,7 +78,7 @@ const sip_app_command::rule sip_app_command::changes[] = {
 // Rules for media that the call layer has described before, and that are unchanged. The peer knows
 // these media, so it gets no message.
 const sip_app_command::rule sip_app_command::repetitions[] = {
-    {{select}, {app_must_answer}, always, &self::end_exchange, handled},
+    {{select, proposal}, {app_must_answer}, always, &self::end_exchange, handled},
     {{proposal}, {app_answered}, always, &self::give_answer, handled},
     {{request}, {idle}, always, &self::give_known_offer, handled},
     {{proposal}, {idle}, always, &self::give_known_answer, handled},

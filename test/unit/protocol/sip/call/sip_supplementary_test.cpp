@@ -512,6 +512,11 @@ TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) 
     const call_media& offered = rig.app.last<sig_event_channels>().media;
     EXPECT_EQ(offered.command, channels_command::proposal);
     EXPECT_TRUE(ip_addr_is_any(channels::decode(offered.channels).coders.front().addr));
+
+    // The transfer fails, so the call goes on.
+    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_facility(fty_event_hold_notify{});
+    EXPECT_EQ(rig.sent(), "INVITE");
 }
 
 TEST(sip_facility, a_delayed_hold_notice_and_a_delayed_hold_both_end) {
