@@ -2,6 +2,7 @@
 
 #include "common/os/debug.h"
 #include "common/protocol/sip/description/sip_media_events.h"
+#include "common/protocol/sip/description/sip_sdp_text.h"
 
 #include <algorithm>
 #include <map>
@@ -176,7 +177,7 @@ void channels_descriptor::drop_srtp() {
     record.audio.fingerprint = record.video.fingerprint = {};
     srtp_streams = 0;
     srtp_alternatives = false;
-    sdp = {};
+    sdp = video_key = {};
 }
 
 void channels_descriptor::clear() {
@@ -189,6 +190,7 @@ bool channels_descriptor::set_sdp(str::view description) {
     if (description.empty() || description.size() > max_stored_sdp)
         return false;
     sdp = text(description);
+    video_key = text(sip_sdp_text(description).video_key());
     return true;
 }
 

@@ -36,6 +36,8 @@ public:
     channels record;
     uint64_t id = 0, version = 0; // id and version in the origin line of the SDP
     text sdp;                     // the SDP text of the record; may be empty
+    // The SDES key of the video in the last SDP text. The record has only that of the audio.
+    text video_key;
     bool srtp_alternatives = false;
     uint32_t srtp_streams = 0;    // bit n: stream n has SRTP; may be 0 if all have it
     sdp::text_variants variants;  // the peer's names for profiles and cipher suites

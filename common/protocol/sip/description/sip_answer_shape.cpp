@@ -78,6 +78,8 @@ channels answer_shape::by_kind() {
         unanswered.erase(found);
 
         const bool answered = put(kind, offered.number, [&](coder_entry& entry) {
+            if (answer_.key.suite)
+                entry.flags |= coder_entry::srtp;
             if (fax_alone) {
                 entry.addr = entry.multicast_addr = {};
                 entry.port = entry.multicast_port = 0;

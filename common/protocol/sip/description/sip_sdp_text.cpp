@@ -88,26 +88,30 @@ bool sip_sdp_text::has_optional_key() const {
     });
 }
 
-// Returns the key in the first open video section, or an empty view if there is none.
-static std::string_view video_key_in(const std::vector<std::string>& sections) {
-    for (const std::string& section : sections) {
+std::string_view sip_sdp_text::video_key() const {
+    for (const std::string_view section : sections) {
         const sip_media_line line(section);
         const size_t key = section.find("inline:");
         if (line.kind == "m=video" && line.is_open() && line.has_key && key != section.npos)
-            return std::string_view(section).substr(key,
-                                                    section.find_first_of(line_end, key) - key);
+            return section.substr(key, section.find_first_of(line_end, key) - key);
     }
     return {};
 }
 
-void sip_sdp_text::take_video_key(const sip_sdp_text& other_leg) {
-    const std::string own(video_key_in(sections)), theirs(video_key_in(other_leg.sections));
-    if (own.empty() || theirs.empty())
-        return;
-    for (std::string& section : sections)
-        if (const size_t at = section.find(own);
-            section.starts_with("m=video") && at != section.npos)
-            section.replace(at, own.size(), theirs);
+void sip_sdp_text::set_video_key(std::string_view key) {
+    const std::string former(video_key()), profile = "RTP/SAVP";
+    for (std::string& section : sections) {
+        const size_t at = former.empty() ? section.npos : section.find(former);
+        if (!section.starts_with("m=video") || at == section.npos)
+            continue;
+        if (!key.empty()) {
+            section.replace(at, former.size(), key);
+            continue;
+        }
+        const size_t line = section.rfind("a=crypto", at);
+        section.erase(line, at + former.size() + line_end.size() - line);
+        section.replace(section.find(profile), profile.size(), "RTP/AVP");
+    }
 }
 
 void sip_sdp_text::set_origin(const std::string& origin) {

@@ -47,9 +47,10 @@ struct sip_sdp_text {
     // True for RTP/AVP with an SDES key. Many phones offer optional SRTP in this way, and some
     // later refuse any other profile.
     bool has_optional_key() const;
-    // Gives the video the SDES key that it has in the other leg's description. A channels record
-    // has only one key, that of the audio.
-    void take_video_key(const sip_sdp_text& other_leg);
+    // The SDES key of the first open video, such as "inline:...". Empty if it has none.
+    std::string_view video_key() const;
+    // Replaces the key of the video. Without a key it becomes plain RTP.
+    void set_video_key(std::string_view key);
 
     std::string head;                  // the lines before the first "m=" line
     std::vector<std::string> sections; // media sections, each from its "m=" line

@@ -39,6 +39,14 @@ public:
             streams_, [](const stream& each) { return each.line.is_plain_with_key(); });
     }
 
+    // True if the peer has open video without SRTP.
+    bool have_plain_video() const {
+        return std::ranges::any_of(streams_, [](const stream& each) {
+            return each.line.kind == "m=video" && each.line.is_open() && !each.line.is_srtp() &&
+                   !each.line.has_key;
+        });
+    }
+
 private:
     struct stream {
         sip_media_line line;

@@ -49,6 +49,8 @@ void sip_call_media::undo_change_of_peer() {
 
 void sip_call_media::on_new_party() {
     descriptions_.change.has_failed = false;
+    if (app().sdp.empty())
+        descriptions_.app.video_key = {};
     call_.hold.on_new_party();
 }
 

@@ -136,7 +136,11 @@ text sip_call_sdp::describe_current_direction() const {
     sip_sdp_text of_app(descriptions_.app.sdp.view());
     if (descriptions_.app.sdp.empty() || !needs_sdp_of_app(call_)) {
         sip_sdp_text own(sdp::encode(descriptions_.app.record, options()));
-        own.take_video_key(of_app);
+        // The record has one key for all streams, that of the audio.
+        if (descriptions_.streams.have_plain_video())
+            own.set_video_key({});
+        else if (!descriptions_.app.video_key.empty())
+            own.set_video_key(descriptions_.app.video_key.view());
         return fitted(std::move(own), source::record);
     }
     of_app.set_origin(origin());

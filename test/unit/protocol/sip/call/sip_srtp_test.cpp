@@ -115,23 +115,46 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
 }
 
 // With the key of the audio, the video couldn't be decrypted.
-TEST(sip_srtp, the_video_keeps_its_own_key_after_a_refresh_and_a_hold) {
+TEST(sip_srtp, the_video_keeps_its_own_key_or_none) {
     const std::string video_key =
         crypto_line.substr(0, crypto_line.find("S0tL")) + std::string(40, 'V');
-    const std::string media = "m=audio 6000 RTP/SAVP 8;" + crypto_line +
-                              ";m=video 6002 RTP/SAVP 99;a=rtpmap:99 H264/90000;" + video_key;
-    sip_gateway_rig rig;
-    rig.request("INVITE", offering(media));
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", media), select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
-    const std::string both_keys = crypto_line + "|2^31;" + video_key;
-    rig.request("INVITE", offering(media)); // refreshes the session
-    EXPECT_EQ(lines_of(rig.last("200").body(), {"a=crypto"}), both_keys);
-    rig.request("ACK");
-    app.send_facility(fty_event_hold_notify{});
-    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=crypto"}), both_keys);
+    for (const std::string& video : {"RTP/SAVP 99;" + video_key, std::string("RTP/AVP 99")}) {
+        SCOPED_TRACE(video);
+        const std::string media = "m=audio 6000 RTP/SAVP 8;" + crypto_line + ";m=video 6002 " +
+                                  video + ";a=rtpmap:99 H264/90000";
+        const std::string ours =
+            "m=audio 6000 RTP/SAVP 8 13;" + crypto_line + "|2^31;m=video 6002 " + video;
+        const auto streams_of = [](const sip_sent& message) {
+            return lines_of(message.body(), {"m=", "a=crypto"});
+        };
+        for (const bool is_early : {false, true}) {
+            SCOPED_TRACE(is_early);
+            sip_gateway_rig rig;
+            rig.request("INVITE", offering(media));
+            app_call& app = rig.accept();
+            const auto from_other_leg = [&](channels_command command, const std::string& port) {
+                std::string sdp = sdp_at("10.0.0.8", media);
+                return sdp_media(sdp.replace(sdp.find("6000"), 4, port), command);
+            };
+            if (is_early) { // the other phone moves its audio before it answers
+                app.send(sig_event_progress{.media = from_other_leg(select, "7000"),
+                                            .in_band_info = true});
+                app.send(sig_event_channels{.media = from_other_leg(proposal, "6000")});
+            }
+            app.send(
+                sig_event_conn{.media = is_early ? call_media{} : from_other_leg(select, "6000")});
+            rig.peer.join(rig.last("200"));
+            if (is_early) {
+                EXPECT_EQ(streams_of(rig.last("200")), ours);
+            }
+            rig.request("ACK");
+            rig.request("INVITE", offering(media)); // refreshes the session
+            EXPECT_EQ(streams_of(rig.last("200")), ours);
+            rig.request("ACK");
+            app.send_facility(fty_event_hold_notify{});
+            EXPECT_EQ(streams_of(rig.last("INVITE")), ours);
+        }
+    }
 }
 
 // A phone without SRTP refuses each offer with SRTP.
