@@ -11,20 +11,22 @@ namespace tarv_os {
 
 using sdp::direction;
 
+bool sip_call_sdp::is_requested() const {
+    return call_.exchange.is(sip_exchange::app_offered) &&
+           (call_.invites.modifying() || call_.invites.update());
+}
+
 direction sip_call_sdp::direction_now() const {
     using enum sip_media_state;
     const bool for_app = call_.exchange.is_idle() || call_.exchange.is(sip_exchange::app_answered);
     if (for_app && call_.app_media.has_closed_media())
         return direction::inactive;
-    const sip_call_invites& open = call_.invites;
-    const bool is_requested =
-        call_.exchange.is(sip_exchange::app_offered) && (open.modifying() || open.update());
     const bool has_ice = !descriptions_.app.record.audio.candidates.empty();
     // The peer has asked for a full offer, even if the call is on hold. But with ICE it would then
     // try to reach our closed ports, and end the call.
-    if (is_requested && !has_ice)
+    if (is_requested() && !has_ice)
         return direction::sendrecv;
-    const direction mode = is_requested ? call_.hold.mode_of_own_hold() : call_.hold.mode();
+    const direction mode = is_requested() ? call_.hold.mode_of_own_hold() : call_.hold.mode();
     const bool holds = call_.state() == sip_call_state::holding && mode == direction::inactive;
     if (holds && (call_.sig_app.has(sip_option::hold_with_zero_addr) ||
                   call_.sig_app.has(sip_option::hold_as_sendonly)))
@@ -155,8 +157,16 @@ text sip_call_sdp::describe() const {
                             str::contains(descriptions_.app.sdp.view(), "RTP/SAVP");
     if (descriptions_.app.sdp.empty() || has_no_key)
         return describe_current_direction();
-    return fitted(sip_sdp_text(descriptions_.app.sdp.view()),
-                  sip_session_streams::source::other_side);
+    sip_sdp_text of_app(descriptions_.app.sdp.view());
+    // A transfer ends the hold of the other party, whose last offer was still that of a held phone.
+    if (is_requested() && !call_.hold.is_held_by_peer())
+        for (std::string& section : of_app.sections)
+            if (section.starts_with("m=audio") &&
+                of_app.direction_of(section) == direction::recvonly) {
+                of_app.set_origin(origin());
+                of_app.set_direction(section, direction::sendrecv);
+            }
+    return fitted(std::move(of_app), sip_session_streams::source::other_side);
 }
 
 text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {

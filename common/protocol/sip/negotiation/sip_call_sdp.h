@@ -34,6 +34,7 @@ public:
     bool is_message_session() const { return descriptions_.message_session; }
 
 private:
+    bool is_requested() const; // our offer answers an offerless re-INVITE
     sdp::direction direction_now() const;
     uint32_t srtp_streams() const;
     sdp::options options() const;

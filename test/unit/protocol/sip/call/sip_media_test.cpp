@@ -452,6 +452,22 @@ TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
+// A phone that is on hold only offers to listen. Its party may have held it before a transfer, or
+// the peer may hold it now.
+TEST(sip_media, a_requested_offer_has_both_directions_unless_the_peer_holds) {
+    for (const auto& [direction, offered] :
+         {std::pair("a=sendrecv", "a=sendrecv"), {"a=sendonly", "a=recvonly"}}) {
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;" + std::string(direction), 2));
+        rig.request("ACK");
+        rig.request("INVITE");
+        app.send(sig_event_channels{
+            .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=recvonly"), proposal)});
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"a="}), offered);
+    }
+}
+
 TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
     for (const bool has_channel : {false, true}) {
         SCOPED_TRACE(has_channel);
