@@ -4,6 +4,7 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/soap/pbx_soap_user.h"
 #include "common/pbx/users/number_plan.h"
@@ -224,12 +225,12 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     const text content = request.get_string("msg");
     const sig_party to = soap_party(request), source = soap_party(request, "src_e164", "src_h323");
     const bool has_source = source.number.digit_count() || source.name;
-    const sig_party from = has_source ? source : party_of(owner.user().address());
     const pbx_user* target = pbx.numbers().find(owner.user().node(), to.number, to.name).object;
     if (!content || !target)
         return 0;
     if (const pbx_user* elsewhere = pbx.peers().resolve_object(*target))
         target = elsewhere;
+    const sig_party from = has_source ? source : user_seen_by(owner.user(), target);
     const std::shared_ptr<pbx_soap_message> message = std::make_unique<pbx_soap_message>();
     for (const pbx_registration* phone : target->registrations().all()) {
         sig_event_setup setup{.cgpn = from.number,

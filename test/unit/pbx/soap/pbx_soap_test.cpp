@@ -411,6 +411,11 @@ TEST_F(pbx_soap, a_message_reports_its_delivery) {
     EXPECT_EQ(message->setup().cgpn.digits(), "10");
     message->hang_up();
     EXPECT_EQ(texts_of(poll(), "msg"), "msg-sent del ");
+
+    put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
+    put_entry("bob", {{"h323", "bob"}, {"e164", "20"}, {"node", "north"}});
+    ask("UserMessage", of_anna + "<e164>720</e164><msg>hi</msg>");
+    EXPECT_EQ(bob.call()->setup().cgpn.digits(), "010"); // as Bob would answer
 }
 
 TEST_F(pbx_soap, users_are_found_and_shown_by_version) {
