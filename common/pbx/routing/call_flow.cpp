@@ -118,9 +118,8 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
     } else {
         if (conn.cn.is_restricted() || withheld_number_before(leg, caller))
             leg.parties().own.number.set_restricted(true);
-        const endpoint_addr& own = leg.parties().own;
-        conn.cn = own.number;
-        conn.cn_name = is_withheld(leg.pbx(), own.number) ? ucs2_text() : own.h323;
+        conn.cn = leg.parties().own.number;
+        conn.cn_name = shown_party(leg.pbx(), leg.parties().own).name;
         const endpoint_addr& dialled = caller.parties().remote;
         if (leg.pbx()
                 .numbers()

@@ -83,7 +83,7 @@ static void notify_new_party(pbx_connector_api& leg, transfer_end end) {
     if (leg.state().was_connected() || leg.state().to_endpoint())
         send_ct_complete(leg, end);
     else
-        leg.xmit(sig_event_conn{.cn = party.number, .cn_name = party.h323});
+        leg.xmit(sig_event_conn{.cn = party.number, .cn_name = shown_party(leg.pbx(), party).name});
 }
 
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target) {

@@ -84,7 +84,7 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     parked.state().report();
     if (party.links().peer() == &parked && !party.released()) {
         if (party.user() && at.pbx().peers().is_pbx(*party.user()))
-            party.xmit_fty(fty_event_cp_park_notify{.party = party_of(at.address())});
+            party.xmit_fty(fty_event_cp_park_notify{.party = user_seen_by(at, party.user())});
         connect_media(party, parked);
     }
     return parked.ended() ? nullptr : &parked;

@@ -191,8 +191,7 @@ bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> f
 void transfer_identify(pbx_connector_api& leg) {
     if (auto* earlier = leg.intercepts().find<transfer_identity>())
         earlier->end();
-    const endpoint_addr& remote = leg.parties().remote;
-    const sig_party party = is_withheld(leg.pbx(), remote.number) ? sig_party() : party_of(remote);
+    const sig_party party = shown_party(leg.pbx(), leg.parties().remote);
     leg.xmit_fty(
         fty_event_ct_identify_result{.id = leg.intercepts().make<transfer_identity>(leg).identity(),
                                      .rerouting = party.number,

@@ -44,4 +44,8 @@ bool is_withheld(const pbx_api& pbx, const party_number& number) {
     return number.is_restricted() && !pbx.settings().int_no_clir;
 }
 
+sig_party shown_party(const pbx_api& pbx, const endpoint_addr& party) {
+    return is_withheld(pbx, party.number) ? sig_party() : party_of(party);
+}
+
 } // namespace tarv_os

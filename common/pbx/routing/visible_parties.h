@@ -33,5 +33,7 @@ endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewe
 // Whether the party with this number must not be named to others. The option `int-no-clir` lets
 // users see withheld numbers.
 bool is_withheld(const pbx_api& pbx, const party_number& number);
+// The party for a message to others: nobody if it withholds its number.
+sig_party shown_party(const pbx_api& pbx, const endpoint_addr& party);
 
 } // namespace tarv_os

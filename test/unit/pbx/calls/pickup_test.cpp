@@ -55,6 +55,19 @@ TEST(pbx_pickup, picks_up_only_calls_that_the_user_may_see) {
     }
 }
 
+TEST(pbx_pickup, a_phone_that_takes_over_a_call_gets_no_name_of_a_withheld_caller) {
+    office rig;
+    rig.put_user("bob", "20", {"<allow name='carol' dialog='true' ids='true'/>"});
+    sig_event_setup secret = pbx_phone::setup_to("20");
+    secret.cgpn = party_number::from_text("R");
+    rig.anna.dial(std::move(secret));
+    rig.bob.call()->alert();
+    const fake_call_ptr carol = rig.carol.dial(pbx_phone::setup_to(
+        "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").ids().call})));
+    EXPECT_TRUE(carol->last<sig_event_conn>().cn.is_restricted());
+    EXPECT_FALSE(carol->last<sig_event_conn>().cn_name);
+}
+
 TEST(pbx_pickup, without_a_choice_takes_the_oldest_ringing_call_of_the_group) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40", {"<grp name='sales'/>"});
