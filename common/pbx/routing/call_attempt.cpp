@@ -113,7 +113,7 @@ route_result call_attempt::dial(pbx_user& by) {
 route_result call_attempt::dial(pbx_user& by, const sig_party& target,
                                 std::vector<event> more_facilities) {
     routed_setup routed = with(std::move(more_facilities));
-    routed.last_diverter = party_of(by.address());
+    routed.last_diverter = by.ref();
     routed.set_called(target);
     return replace_called_legs(
         [&] { return look_up(by, filter_at(caller(), by), std::move(routed), branch::main); });

@@ -165,11 +165,13 @@ std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_
 static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, const sig_party& target,
                                uint16_t reason) {
     const pbx_user* trunk = line.user();
-    party_number called = target.number, diverting = user_seen_by(by, trunk).number;
     if (!trunk || !trunk->pseudo() || line.state().was_connected() ||
         line.pbx().numbers().find(by.node(), target.number, target.name).object != trunk ||
-        !line.pbx().filters().allows(diversion_filter(by), target.number) ||
-        !trunk->pseudo()->reroutes(called, diverting))
+        !line.pbx().filters().allows(diversion_filter(by), target.number))
+        return false;
+    party_number called = line.pbx().numbers().redialled(target.number, by.node(), trunk->node());
+    party_number diverting = user_seen_by(by, trunk).number;
+    if (!trunk->pseudo()->reroutes(called, diverting))
         return false;
     line.xmit_fty(fty_event_diversion_callreroute{.last_rerouting = {diverting},
                                                   .called = {called},
@@ -187,7 +189,7 @@ route_result call_attempt::forward(pbx_user& by, const sig_party& target, divers
 
     const sig_party diverting = user_seen_by(by, caller().user());
     routed.add_diversion(diverting, by.display_name(), reason);
-    routed.last_diverter = party_of(by.address());
+    routed.last_diverter = by.ref();
     routed.set_called(target);
     const route_result result = look_up(by, diversion_filter(by), std::move(routed), on);
     if (result && on == branch::main) {
@@ -291,7 +293,7 @@ bool call_attempt::ring_mobiles(pbx_user& user, const routed_setup& routed) {
 
 bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay, bool busy) {
     pbx_user& user = fork.user();
-    routed.last_diverter = party_of(user.address());
+    routed.last_diverter = user.ref();
     routed.set_called(fork.record().target.party());
     routed.facilities.emplace_back(fty_event_forked{});
 

@@ -3,6 +3,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/pbx_bool.h"
 
 namespace tarv_os {
@@ -45,15 +46,16 @@ void clear_forward(pbx_user& user, diversion_kind kind) {
 
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
                                         const pbx_connector_api& caller,
-                                        const sig_party& last_diverter) {
+                                        const pbx_user* last_diverter) {
     pbx_api& pbx = user.pbx();
     const pbx_user* from = caller.user();
     const bool external = from && from->kind() == user_kind::gateway && !pbx.peers().is_pbx(*from);
+    const sig_party calling = party_of(address_seen_by(caller, &user)),
+                    diverter = last_diverter ? user_seen_by(*last_diverter, &user) : sig_party();
     for (const diversion_record& rule : user.record().diversions)
         if (rule.type == kind && !rule.target.empty() &&
             rule.condition.holds(bool_value(pbx.booleans(), rule.condition.name)) &&
-            rule.applies_to(party_of(caller.parties().own), external) &&
-            !rule.exempts(last_diverter))
+            rule.applies_to(calling, external) && !rule.exempts(diverter))
             return rule.target.party();
     return std::nullopt;
 }

@@ -20,10 +20,11 @@ void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target);
 void clear_forward(pbx_user& user, diversion_kind kind);
 
 // Target of the user's first rule of that kind that currently applies to the party at that leg. A
-// rule doesn't apply to calls that were last diverted by a party that it exempts.
+// rule doesn't apply to calls that were last diverted by a user whom it exempts. Rules have numbers
+// as their user dials them.
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
                                         const pbx_connector_api& caller,
-                                        const sig_party& last_diverter);
+                                        const pbx_user* last_diverter);
 // Diverts a call that rings at the user, if the user has a rule of that kind for it. Otherwise
 // returns false, and the call keeps ringing.
 bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind);

@@ -1,6 +1,7 @@
 // A setup on its way through the PBX, and the leg that takes it to an endpoint.
 #pragma once
 
+#include "common/pbx/users/pbx_user.h"
 #include "common/voip/call_handle.h"
 #include "common/voip/endpoint_addr.h"
 
@@ -9,12 +10,11 @@ namespace tarv_os {
 class pbx_api;
 class pbx_connector_api;
 class pbx_registration;
-class pbx_user;
 
 struct routed_setup {
     sig_event_setup setup; // its own `facilities` are ignored
     std::vector<event> facilities;
-    sig_party last_diverter = {}; // last party that transferred or diverted the call
+    user_ref last_diverter = {}; // the last user who transferred or diverted the call
 
     // A call for the party at a leg that is already answered. Its media are negotiated when the
     // called party answers.

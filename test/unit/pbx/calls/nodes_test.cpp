@@ -86,6 +86,26 @@ TEST(pbx_nodes, a_transferred_outside_party_has_the_same_number_in_all_places) {
               "000711999");
 }
 
+TEST(pbx_nodes, diversions_have_numbers_as_their_user_dials_them) {
+    two_nodes rig;
+    const auto divert = [&](const char* callers, const char* target) {
+        const std::string rule =
+            lib_string("<cd type='cfu'><ep e164='%s'/>%s</cd>", target, callers);
+        rig.put_entry("emil",
+                      {{"h323", "emil"}, {"e164", "4"}, {"node", "north"}, {"pbx", rule.c_str()}});
+    };
+    divert("<src type='do'><ep e164='010'/></src>", "5");
+    rig.anna.dial("74");
+    EXPECT_TRUE(rig.eva.call() && !rig.emil.call());
+    rig.bob.dial("74");
+    EXPECT_TRUE(rig.emil.call() && !rig.eva.call());
+
+    rig.put_user("line", "0", {"<pseudo type='trunk' reroute='true'/>"});
+    divert("", "00123");
+    const fake_call_ptr in = rig.line.dial("74");
+    EXPECT_EQ(in->last<fty_event_diversion_callreroute>().called.number.digits(), "123");
+}
+
 TEST(pbx_nodes, lamps_show_numbers_as_their_phone_dials_them) {
     two_nodes rig;
     rig.put_user("bob", "20", {"<user gi='sales'/>", two_nodes::in_sales});
