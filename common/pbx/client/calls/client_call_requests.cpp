@@ -111,8 +111,11 @@ void call_park(pbx_connector_api& leg, const pbx_client_request&) {
 }
 
 void call_park_at(pbx_connector_api& leg, const pbx_client_request& request) {
-    if (pbx_user* at = leg.pbx().numbers().find_user_by_number(request["number"]))
-        park(leg, *at);
+    const pbx_destination at =
+        leg.pbx().numbers().find(dialling_node(leg.pbx(), leg.user()),
+                                 party_number(party_number::unknown, request["number"]));
+    if (at && at.rest.empty())
+        park(leg, *at.object);
 }
 
 void call_park_to(pbx_connector_api& leg, const pbx_client_request& request) {

@@ -175,6 +175,15 @@ TEST_F(client_calls, keep_their_number_while_they_are_parked) {
     EXPECT_TRUE(of_carol.updates().ends_with(parked));
 }
 
+TEST_F(client_calls, are_parked_at_the_number_that_their_user_dials) {
+    put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
+    put_entry("bob", {{"h323", "bob"}, {"e164", "20"}, {"node", "north"}});
+    connect(anna, "720", bob);
+    forget_updates();
+    EXPECT_EQ(of_bob.ask("call-park", {{"id", "0"}, {"number", "030"}}), "ok");
+    EXPECT_TRUE(of_carol.updates().ends_with("state='parked' number='10' name='anna'/>"));
+}
+
 TEST_F(client_calls, keep_a_withheld_caller_unknown_while_parked) {
     sig_event_setup setup = pbx_phone::setup_to("20");
     setup.cgpn = party_number::from_text("R");
