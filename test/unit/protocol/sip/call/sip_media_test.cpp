@@ -455,16 +455,19 @@ TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
 // A phone that is on hold only offers to listen. Its party may have held it before a transfer, or
 // the peer may hold it now.
 TEST(sip_media, a_requested_offer_has_both_directions_unless_the_peer_holds) {
-    for (const auto& [direction, offered] :
-         {std::pair("a=sendrecv", "a=sendrecv"), {"a=sendonly", "a=recvonly"}}) {
+    for (const bool peer_holds : {false, true}) {
+        SCOPED_TRACE(peer_holds);
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
-        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;" + std::string(direction), 2));
-        rig.request("ACK");
+        if (peer_holds) {
+            rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
+            rig.request("ACK");
+        }
         rig.request("INVITE");
         app.send(sig_event_channels{
             .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=recvonly"), proposal)});
-        EXPECT_EQ(lines_of(rig.last("200").body(), {"a="}), offered);
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"a="}),
+                  peer_holds ? "a=recvonly" : "a=sendrecv");
     }
 }
 
