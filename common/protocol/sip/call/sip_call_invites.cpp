@@ -58,7 +58,8 @@ static sip_call_options new_invite_options(sip_call& call) {
 
 static sip_call_options reinvite_options(sip_call& call, sip_reinvite_reason reason) {
     using enum sip_reinvite_reason;
-    sip_call_options options = session_options(call, call.sdp.describe_for(reason));
+    sip_call_options options =
+        session_options(call, call.sdp.describe(call.sdp.source_for(reason)));
     options.refresher =
         call.session_timer.refreshes_here() ? sip_refresher::uac : sip_refresher::uas;
     if (call.sig_app.has(sip_option::remote_cc) && (reason == hold || reason == retrieve))

@@ -40,7 +40,7 @@ void sip_answer_deadline::answer_now() {
     if (!open.sent() || !call_.exchange.is(sip_exchange::app_must_answer) || !timer_.running())
         return;
     call_.media.answer_with_peers_coder();
-    open.send_ack(*open.sent(), call_.sdp.describe_current_direction());
+    open.send_ack(*open.sent(), call_.sdp.describe(sip_call_sdp::source::codecs));
     open.forget_sent();
     call_.exchange.accept(sip_exchange_event::answer_sent);
 }
@@ -62,7 +62,7 @@ void sip_answer_deadline::on_timer() {
     // The user has answered an offerless INVITE, but the call layer has no media yet.
     if (sip_is_unanswered(open.opening()) && !open.update() && call_.was_connected() &&
         call_.exchange.is(sip_exchange::app_must_offer))
-        return open.accept(*open.opening(), call_.sdp.describe_inactive());
+        return open.accept(*open.opening(), call_.sdp.describe(sip_call_sdp::source::silence));
 
     sip_client* client = call_.client();
     debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",

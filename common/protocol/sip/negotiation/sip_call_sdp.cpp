@@ -128,35 +128,31 @@ text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source 
     return text(description.join());
 }
 
-text sip_call_sdp::describe_current_direction() const {
-    using source = sip_session_streams::source;
-    call_.note_function("encode_session_description", "%s(%u)",
-                        descriptions_.app.answers() ? "ANSWER" : "OFFER",
-                        descriptions_.app.record.coders.size());
-    if (descriptions_.app.empty())
-        return {};
-    sip_sdp_text of_app(descriptions_.app.sdp.view());
-    if (descriptions_.app.sdp.empty() || !needs_sdp_of_app(call_)) {
-        sip_sdp_text own(sdp::encode(descriptions_.app.record, options()));
-        // The record has one key for all streams, that of the audio.
-        if (descriptions_.streams.have_plain_video())
-            own.set_video_key({});
-        else if (!descriptions_.app.video_key.empty())
-            own.set_video_key(descriptions_.app.video_key.view());
-        return fitted(std::move(own), source::record);
-    }
-    of_app.set_origin(origin());
-    for (std::string& section : of_app.sections)
-        of_app.set_direction(section, direction_now());
-    return fitted(std::move(of_app), source::other_side);
+sip_call_sdp::source sip_call_sdp::source_for(sip_reinvite_reason reason) const {
+    using enum sip_reinvite_reason;
+    // A call that never had media is refreshed with an inactive offer: without one, the ACK would
+    // have to answer an offer of the peer.
+    if (reason == refresh && descriptions_.app.empty() && descriptions_.app.sdp.empty() &&
+        descriptions_.agreed.coders.empty())
+        return source::silence;
+    return reason == call_setup || reason == modification ||
+                   (reason == refresh && app_tells_direction())
+               ? source::app_text
+               : source::codecs;
 }
 
-text sip_call_sdp::describe() const {
+text sip_call_sdp::describe(source from) const {
     // Phones of the same vendor answer "RTP/SAVP" without a key.
     const bool has_no_key = descriptions_.app.answers() && !descriptions_.app.has_srtp() &&
                             str::contains(descriptions_.app.sdp.view(), "RTP/SAVP");
-    if (descriptions_.app.sdp.empty() || has_no_key)
-        return describe_current_direction();
+    if (from == source::silence)
+        return describe_silence();
+    return from == source::codecs || descriptions_.app.sdp.empty() || has_no_key
+               ? describe_codecs()
+               : describe_app_text();
+}
+
+text sip_call_sdp::describe_app_text() const {
     sip_sdp_text of_app(descriptions_.app.sdp.view());
     // A transfer ends the hold of the other party, whose last offer was still that of a held phone.
     if (is_requested() && !call_.hold.is_held_by_peer())
@@ -169,20 +165,29 @@ text sip_call_sdp::describe() const {
     return fitted(std::move(of_app), sip_session_streams::source::other_side);
 }
 
-text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {
-    using enum sip_reinvite_reason;
-    // A call that never had media is refreshed with an inactive offer: without one, the ACK would
-    // have to answer an offer of the peer.
-    if (reason == refresh && descriptions_.app.empty() && descriptions_.app.sdp.empty() &&
-        descriptions_.agreed.coders.empty())
-        return describe_inactive();
-    return reason == call_setup || reason == modification ||
-                   (reason == refresh && app_tells_direction())
-               ? describe()
-               : describe_current_direction();
+text sip_call_sdp::describe_codecs() const {
+    call_.note_function("encode_session_description", "%s(%u)",
+                        descriptions_.app.answers() ? "ANSWER" : "OFFER",
+                        descriptions_.app.record.coders.size());
+    if (descriptions_.app.empty())
+        return {};
+    if (descriptions_.app.sdp.empty() || !needs_sdp_of_app(call_)) {
+        sip_sdp_text own(sdp::encode(descriptions_.app.record, options()));
+        // The record has one key for all streams, that of the audio.
+        if (descriptions_.streams.have_plain_video())
+            own.set_video_key({});
+        else if (!descriptions_.app.video_key.empty())
+            own.set_video_key(descriptions_.app.video_key.view());
+        return fitted(std::move(own), sip_session_streams::source::record);
+    }
+    sip_sdp_text of_app(descriptions_.app.sdp.view());
+    of_app.set_origin(origin());
+    for (std::string& section : of_app.sections)
+        of_app.set_direction(section, direction_now());
+    return fitted(std::move(of_app), sip_session_streams::source::other_side);
 }
 
-text sip_call_sdp::describe_inactive() const {
+text sip_call_sdp::describe_silence() const {
     channels silence;
     for (const uint16_t coder : {coder::g711a, coder::g711u})
         silence.add_coder({.coder = coder,

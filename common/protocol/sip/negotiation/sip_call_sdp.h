@@ -18,16 +18,15 @@ public:
     // sip_call_sdp_in.cpp.
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
-    // Returns the SDP for a message, or an empty text if there are no codecs. describe() has the
-    // call layer's latest description, if possible in the call layer's own SDP text.
-    // describe_current_direction() writes a new text with the current direction, for holds and for
-    // answers that we create.
-    text describe() const;
-    text describe_current_direction() const;
-    text describe_for(sip_reinvite_reason reason) const; // the SDP for an INVITE that we send
-    // Describes inactive audio, for an offerless INVITE while the call layer wants an offer from
-    // the peer.
-    text describe_inactive() const;
+    // All our SDP comes from describe(), which has three sources:
+    enum class source : uint8_t {
+        app_text, // the call layer's own SDP text, with its direction; without a text, its codecs
+        codecs,   // the call layer's codecs, with the current direction: for holds, and for answers
+                  // that the call layer isn't asked for
+        silence,  // inactive audio: an offer is due, but the call layer has no media
+    };
+    text describe(source from = source::app_text) const; // empty if there are no codecs
+    source source_for(sip_reinvite_reason reason) const; // for an INVITE that we send
 
     // Describes a session of instant messages in place of media.
     void begin_message_session(const sip_socket_addr& local);
@@ -41,6 +40,9 @@ private:
     std::string origin() const;
     text fitted(sip_sdp_text description, sip_session_streams::source from) const;
     bool app_tells_direction() const; // true if the call layer's SDP text has the current direction
+    text describe_app_text() const;
+    text describe_codecs() const;
+    text describe_silence() const;
 
     sip_call& call_;
     sip_descriptions& descriptions_;

@@ -158,7 +158,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
     if (call_.media.app().empty())
         return call_.answer_deadline.await(sip_answer_deadline::due::final);
     call_.media.keep_requested_offer_plain();
-    call_.invites.send_ok(tas, call_.sdp.describe_current_direction());
+    call_.invites.send_ok(tas, call_.sdp.describe(sip_call_sdp::source::codecs));
     call_.exchange.description_sent();
 }
 
@@ -196,7 +196,7 @@ void session_modification::by_update(sip_tas& tas) {
     }
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                    .call_type = call_.protection.type(),
-                                   .sdp = call_.sdp.describe_current_direction()});
+                                   .sdp = call_.sdp.describe(sip_call_sdp::source::codecs)});
     call_.exchange.accept(sip_exchange_event::answer_sent);
     if (!call_.invites.any_open())
         sip_go_on(call_, sip_ended::our_request, handler_);

@@ -75,7 +75,8 @@ static void answer_opening(sip_call& call, const text& sdp) {
     const bool lacks_offer =
         call.channel() &&
         call.exchange.is_one_of({sip_exchange::app_must_offer, sip_exchange::peer_must_offer});
-    call.invites.accept(*call.invites.opening(), lacks_offer ? call.sdp.describe_inactive() : sdp);
+    call.invites.accept(*call.invites.opening(),
+                        lacks_offer ? call.sdp.describe(sip_call_sdp::source::silence) : sdp);
 }
 
 static void send_connected(sip_call& call, const sig_event_conn& conn) {

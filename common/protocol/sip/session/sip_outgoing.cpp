@@ -235,7 +235,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
         return call->answer_deadline.await(sip_answer_deadline::due::final);
     if (current && call->exchange.is(sip_exchange::app_answered)) {
-        call->invites.send_ack(tac, call->sdp.describe_current_direction());
+        call->invites.send_ack(tac, call->sdp.describe(sip_call_sdp::source::codecs));
         call->exchange.accept(sip_exchange_event::answer_sent);
     } else {
         call->invites.send_ack(tac);

@@ -25,7 +25,7 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
     if (call.outgoing || !invite || call.sig_app.has(sip_option::no_inband_error))
         return false;
     if (!invite->sdp_sent_in_provisional)
-        call.invites.send_provisional(183, call.sdp.describe_current_direction());
+        call.invites.send_provisional(183, call.sdp.describe(sip_call_sdp::source::codecs));
     return true;
 }
 
