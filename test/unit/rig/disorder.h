@@ -32,10 +32,17 @@ private:
 
 // For each seed, creates a Players(seed), calls its step() `steps` times and then wind_up().
 // Expects that no object of the memory classes in `must_be_gone` is left. Stops after the first
-// seed that fails.
+// seed that fails. The environment can choose other seeds: SEED=7 plays only that one, SEEDS=5000
+// plays 5000, beginning with 1 or SEED.
 template <class Players>
 void play_at_random(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
-    for (unsigned seed = getenv("SEED") ? atoi(getenv("SEED")) : 1, last = getenv("SEEDS") ? atoi(getenv("SEEDS")) : seeds; seed <= last && !testing::Test::HasFailure(); ++seed) {
+    const auto chosen = [](const char* name, unsigned otherwise) {
+        const char* value = getenv(name);
+        return value ? static_cast<unsigned>(atoi(value)) : otherwise;
+    };
+    const unsigned first = chosen("SEED", 1);
+    const unsigned count = chosen("SEEDS", getenv("SEED") ? 1 : seeds);
+    for (unsigned seed = first; seed - first < count && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         Players players(seed);
         for (int step = 0; step < steps; ++step)
