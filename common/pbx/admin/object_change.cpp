@@ -95,10 +95,8 @@ const char* modification::prepare(const admin_rights& rights) {
     if (before_)
         record_ = in_force ? in_force->next_record() : *before_;
     update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
-    // Phones that have registered under the old name stay the user's phones.
-    const bool keeps_devices = before_ && !update_.devices && !update_.no_dev;
-    if (keeps_devices && (record_.h323 != before_->h323 || record_.hw_id != before_->hw_id))
-        record_ = pbx_.store().with_devices(record_, *before_);
+    if (before_ && !update_.devices)
+        record_.devices = pbx_.store().devices_held(*before_);
     // Keep the new name of an object that was found by its old one while a rename is pending.
     if (before_ && found_by_ == found_by::cn)
         record_.cn = before_->cn;
@@ -151,9 +149,7 @@ const char* modification::check_name() const {
 }
 
 void modification::send(object_update_pending* requester) {
-    const bool keeps_devices = before_ && !update_.devices;
-    ldap_mods mods =
-        (keeps_devices ? pbx_.store().with_devices(record_, *before_) : record_).write(before_);
+    ldap_mods mods = record_.write(before_);
     update_.elements.restore(mods);
     if (found_by_ == found_by::guid || (before_ && before_->cn != record_.cn))
         mods.insert(mods.begin(), record_.guid_mod());

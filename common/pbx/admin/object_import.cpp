@@ -43,8 +43,7 @@ static user_record read_exported_user(xml_body_element element) {
         record.read_child(child, child.source());
 
     // An export also contains values that the PBX derives itself. Leave them out.
-    if (!record.no_dev)
-        std::erase(record.devices, device_record{.hw = record.h323});
+    record.unlist_derived_devices();
     for (presence_record& each : record.presence)
         if (each.contact == user_presence::phones || each.contact == user_presence::chats)
             each.status = presence::unset;

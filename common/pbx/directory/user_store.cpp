@@ -193,15 +193,15 @@ const user_record* user_store::latest(std::string_view cn) const {
     return user ? &latest(*user) : pending_.latest_of_name(cn);
 }
 
-user_record user_store::with_devices(const user_record& changed, const user_record& before) const {
-    user_record listed = changed.with_devices_of(before);
+std::vector<device_record> user_store::devices_held(const user_record& by) const {
+    std::vector<device_record> held = by.all_devices();
     // A name of this user may be the device of another one, who keeps it.
-    std::erase_if(listed.devices, [&](const device_record& device) {
+    std::erase_if(held, [&](const device_record& device) {
         const pbx_user* holder = pbx_.users().find_user_by_device(device.hw);
-        return holder && holder->record().guid != before.guid &&
-               !std::ranges::count(before.devices, device);
+        return holder && holder->record().guid != by.guid &&
+               !std::ranges::count(by.devices, device);
     });
-    return listed;
+    return held;
 }
 
 // The user whose entry a request changes; null for a new entry, which may get the old name of a
@@ -226,6 +226,8 @@ ldap_renewal user_store::merge_of(const directory_write& what, const std::string
 bool user_store::write(directory_write what) {
     if (!connected())
         return false;
+    if (what.user)
+        what.user->unlist_derived_devices();
     const context_t context = ++last_context_;
     const pbx_user* const user = user_of(what);
     const guid id = user ? user->record().guid : guid_in(what);
@@ -265,9 +267,9 @@ void user_store::write_own(const pbx_user& user, user_record changed,
     if (!connected() || user.is_reserved() || pending_.is_being_deleted(key_of(user)))
         return take_effect();
     const user_record& before = latest(user);
-    write({.request =
-               ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
-                                           .mods = with_devices(changed, before).write(&before)},
+    changed.devices = devices_held(before);
+    write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
+                                                  .mods = changed.write(&before)},
            .cn = changed.cn,
            .user = std::move(changed),
            .take_effect = take_effect});

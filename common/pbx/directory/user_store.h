@@ -52,8 +52,9 @@ public:
     // The record on which the next change builds: while writes are under way, the one written last.
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // null if no entry has or gets the name
-    // The changed record, listing all devices that the user had before.
-    user_record with_devices(const user_record& changed, const user_record& before) const;
+    // The devices that a user with this record holds. A changed entry lists them all, so phones
+    // that have registered under an old name of the user stay the user's phones.
+    std::vector<device_record> devices_held(const user_record& by) const;
     const pending_changes& pending() const { return pending_; }
     // The PBX's own entry as last read, but with the filters and networks that hold now.
     const admin_record& admin() const { return admin_; }

@@ -97,11 +97,7 @@ user_record user_record::read(const ldap_entry& entry) {
         else if (!std::exchange(has_settings, true))
             read_record(xml.root(), record);
     }
-    if (!record.no_dev) // derived devices needn't be listed
-        std::erase_if(record.devices, [&](const device_record& device) {
-            return device == device_record{.hw = record.h323} ||
-                   device == device_record{.hw = record.hw_id};
-        });
+    record.unlist_derived_devices();
     return record;
 }
 

@@ -45,10 +45,11 @@ std::vector<device_record> user_record::all_devices() const {
     return all;
 }
 
-user_record user_record::with_devices_of(const user_record& before) const {
-    user_record listed = *this;
-    listed.devices = before.all_devices();
-    return listed;
+void user_record::unlist_derived_devices() {
+    if (no_dev)
+        return;
+    for (const std::string& derived : {hw_id, h323})
+        std::erase(devices, device_record{.hw = derived});
 }
 
 std::vector<std::string> user_record::template_names() const {

@@ -81,8 +81,8 @@ struct user_record {
     std::string pseudo_type() const; // empty for a plain user
     // Devices derived from hw-id and H.323 name, then the listed ones; each id once.
     std::vector<device_record> all_devices() const;
-    // This record, listing all devices of the user's former record, derived ones too.
-    user_record with_devices_of(const user_record& before) const;
+    // Leaves out the derived devices, which entries and exports list as well.
+    void unlist_derived_devices();
     std::vector<std::string> template_names() const; // names of at most four templates
 
     std::string email_text() const; // ".;anna@example.com": the marker, then the addresses
