@@ -127,10 +127,10 @@ void dectmaster_radio_call::serial_event(serial* sender, event& e) {
         disconnected_with_ = disc->cause;
     if (rel && rel->cause.empty())
         rel->cause = disconnected_with_;
-    if (call() && e.is<sig_event_alert, sig_event_conn>())
-        call()->legs.handset_is_at(*this);
+    if (call() && e.is<sig_event_alert>())
+        call()->legs.handset_rings_at(*this);
     if (call() && e.is<sig_event_conn>())
-        call()->legs.answered();
+        call()->legs.handset_answers_at(*this);
     if (rel)
         released(*rel);
     else if (call() && sender == radio_.get_call())

@@ -55,13 +55,13 @@ void leg_offer::select(dectmaster_radio_call_if& leg) {
     clear_others(&leg);
 }
 
-void leg_offer::handset_is_at(const dectmaster_radio_call_if& leg) {
-    if (!selected_ || selected_ == &leg || answered_)
-        return;
-    release_selected()->send(sig_event_disc{.cause = cause_ie::of(cause_answered_elsewhere)});
+void leg_offer::handset_rings_at(const dectmaster_radio_call_if& leg) {
+    if (selected_ && selected_ != &leg && !answered_)
+        release_selected()->send(sig_event_disc{.cause = cause_ie::of(cause_answered_elsewhere)});
 }
 
-void leg_offer::answered() {
+void leg_offer::handset_answers_at(const dectmaster_radio_call_if& leg) {
+    handset_rings_at(leg);
     answered_ = true;
     if (selected_)
         clear_others(selected_);

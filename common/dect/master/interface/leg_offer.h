@@ -33,11 +33,11 @@ public:
     void select(dectmaster_radio_call_if& leg); // clears the other legs with "answered elsewhere"
     void remove(dectmaster_radio_call_if& leg);
     dectmaster_radio_call_if* release_selected(); // leaves the call without a selected leg
-    // Call this before the call handles the first event of a leg that rings or has been answered. A
-    // handset that moves while it rings also rings at its new radio, whose leg then replaces the
-    // selected one.
-    void handset_is_at(const dectmaster_radio_call_if& leg);
-    void answered(); // also clears the legs at radios where the handset no longer is
+    // Call these before the call handles the leg's SIG_ALERT or SIG_CONN. If a ringing handset
+    // moves to another radio, the call is offered there, too. That radio's leg then replaces the
+    // selected one. The answer clears all other legs.
+    void handset_rings_at(const dectmaster_radio_call_if& leg);
+    void handset_answers_at(const dectmaster_radio_call_if& leg);
     bool is_answered() const { return answered_; } // until the selected leg ends
 
     // Removes all legs, the selected one last, and sends each of them a copy of `rel`.
