@@ -59,13 +59,8 @@ bool pbx_mobility_local::rings_alone() const {
 // ---- From the mobile
 
 void pbx_mobility_local::alert(sig_event_alert alert) {
-    pbx_connector_api* caller = links().calling_leg();
-    if (!caller) // the party is on hold, and the mobile is called again for it
-        return;
-    event e = std::move(alert);
-    if (caller->state().is(call_state::alerting)) // a desk phone of the user has rung before
-        caller->xmit(e.clone());
-    pass_to_caller(std::move(e), "alert-from");
+    if (links().calling_leg()) // null if the mobile is called again for a party on hold
+        pass_to_caller(std::move(alert), "alert-from");
 }
 
 void pbx_mobility_local::wait() {
@@ -73,9 +68,16 @@ void pbx_mobility_local::wait() {
         return;
     state().set_call_state(call_message::x_alert);
     record("alert-from");
-    event alert = sig_event_alert{.facilities = {{event_to_packet(fty_event_call_waiting{})}}};
     if (!released())
-        pass_received(*this, alert);
+        send_alert(sig_event_alert{.facilities = {{event_to_packet(fty_event_call_waiting{})}}});
+}
+
+// The caller gets the alert even if a desk phone of the user has rung before. pass_received() would
+// also start a timer for the answer, but this leg has one already.
+void pbx_mobility_local::send_alert(event alert) {
+    pbx_connector_api* caller = links().calling_leg();
+    if (caller && !caller->state().was_connected())
+        caller->xmit(std::move(alert));
 }
 
 void pbx_mobility_local::connect(sig_event_conn conn) {
@@ -95,7 +97,10 @@ void pbx_mobility_local::pass_to_caller(event e, const char* message) {
     if (released()) // by an intercept
         return;
     const std::optional<call_message> passed = message_from_endpoint(e);
-    pass_received(*this, e);
+    if (e.is<sig_event_alert>())
+        send_alert(std::move(e));
+    else
+        pass_received(*this, e);
     if (released() || !passed)
         return;
     state().set_call_state(*passed);

@@ -62,6 +62,7 @@ private:
     void send(event e) override;
     void on_end() override;
     void pass_to_caller(event e, const char* message);
+    void send_alert(event alert);
     void record(const char* message); // `message` is "setup-to", "conn-from" and so on
 
     pbx_mobility_call* call_;
