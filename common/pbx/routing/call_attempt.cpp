@@ -310,7 +310,9 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
 
     if (!declined)
         ring_remaining_forks();
-    if (!busy_at_all_phones && (still_rings(caller()) || !leg()))
+    // An object to which a fork leads may have begun another attempt, and that may have failed.
+    const bool is_over = !leg() && !of(caller());
+    if (!busy_at_all_phones && (still_rings(caller()) || is_over))
         return true;
     if (call_original_user())
         return true;

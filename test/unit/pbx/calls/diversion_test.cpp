@@ -228,6 +228,15 @@ TEST(pbx_fork, a_delayed_fork_rings_immediately_when_the_phones_have_failed) {
     EXPECT_EQ(out->received(), "SIG_CONN");
 }
 
+TEST(pbx_fork, the_caller_is_released_when_the_last_fork_leads_to_a_missing_announcement) {
+    office rig;
+    rig.put_user("bob", "20", {"<fork e164='50' delay='2'/>"});
+    rig.put_user("night", "50", {"<pseudo type='bool'><ext-announce e164='99'/></pseudo>"});
+    const fake_call_ptr out = rig.anna.dial("20");
+    rig.bob.call()->hang_up(cause_no_circuit);
+    EXPECT_TRUE(out->is_over());
+}
+
 TEST(pbx_fork, a_caller_with_early_media_from_one_phone_is_reconnected_to_another) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
