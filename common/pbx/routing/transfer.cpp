@@ -43,7 +43,12 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
         return false;
     if (const pbx_connector_api* target = party_to_transfer(other))
         return may_join(*party, target->user());
-    return !other.links().peer() && call_attempt::of(other) && still_rings(other) &&
+    // A party that has disconnected, but still sends an announcement, won't answer.
+    const auto rings = [](const pbx_connector_api* called_leg) {
+        return !called_leg->released() && !called_leg->state().is(call_state::disconnect_received);
+    };
+    return !other.links().peer() && call_attempt::of(other) &&
+           std::ranges::any_of(other.links().called_legs(), rings) &&
            may_join(*party, other.links().far_leg()->user());
 }
 

@@ -210,6 +210,17 @@ TEST(pbx_transfer, a_ringing_phone_is_notified_that_the_caller_has_changed) {
     EXPECT_EQ(new_party(*carol), "0777");
 }
 
+// Bob hears an announcement that Carol's number has changed.
+TEST(pbx_transfer, is_refused_if_the_consulted_party_has_disconnected) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
+    carol->send(sig_event_disc{.in_band_info = true});
+    bob->send_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_TRUE(bob->last<fty_event_ct_initiate_result>().error);
+    EXPECT_FALSE(bob->is_over() || consulting->is_over());
+}
+
 TEST(pbx_transfer, joins_two_calls_with_the_same_identifier) {
     office rig;
     const auto connect = [](const pbx_phone& from, const char* number, const pbx_phone& at) {
