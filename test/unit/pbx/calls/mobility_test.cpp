@@ -408,6 +408,17 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     EXPECT_FALSE(anna->is_over());
 }
 
+TEST(pbx_mobility, an_announcement_does_not_answer_as_a_mobile) {
+    mobile_office rig;
+    rig.put_user("night", "50", {"<pseudo type='bool'/>"});
+    rig.put_user("bob", "20", {"<fork e164='50' mobility='mob'/>"});
+    const fake_call_ptr out = rig.anna.dial("20");
+    rig.tone();
+    EXPECT_EQ(out->received(), "");
+    rig.bob.call()->hang_up(cause_no_circuit);
+    EXPECT_TRUE(out->is_over());
+}
+
 TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
     mobile_office rig;
     pbx_connector_api* leg = device_call(rig.user("bob"), "cell", pbx_phone::setup_to("10"));
