@@ -63,9 +63,10 @@ public:
         rig_.wait(200); // until wake-up calls and recalls are over
         for (const pbx_connector_api* leg : rig_.pbx().legs().all())
             EXPECT_FALSE(is_forgotten(*leg)) << leg->state().name() << " " << leg->id();
-        for (int round = 0; round < 5; ++round) // the end of one call may begin another
-            for (const fake_call_ptr& each : rig_.phones().open_calls())
-                each->hang_up();
+        hang_up_phones();
+        // By now, mobiles have been called again for parties on hold, or have been released.
+        rig_.wait(1200);
+        hang_up_phones();
         for (const fake_call_ptr& each : rig_.tones().open_calls())
             EXPECT_TRUE(each->is_over()) << "music for nobody";
         for (const fake_call_ptr& each : rig_.tones().open_calls())
@@ -75,6 +76,16 @@ public:
     }
 
 private:
+    void hang_up_phones() {
+        for (int round = 0; round < 5; ++round) { // the end of one call may begin another
+            for (const fake_call_ptr& each : rig_.phones().open_calls())
+                each->hang_up();
+            for (const fake_call_ptr& each : rig_.tones().open_calls())
+                if (each->is_over()) // its stack is slow to confirm the release
+                    each->hang_up();
+        }
+    }
+
     static constexpr const char* names[] = {"anna", "bob", "carol", "line"};
 
     // Observes legs with all interfaces that the PBX offers, and occasionally ends an observation
