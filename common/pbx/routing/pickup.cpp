@@ -79,8 +79,16 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     parked.set_ids(party.ids());
     parked.parties().replaced_leg = leg.id();
 
+    // Clients move their call from one leg to the other. That of a mobile ends as soon as it is
+    // released, so they must hear of the new leg before.
+    const bool ends_at_once = !leg.is_media_end();
+    if (ends_at_once) {
+        parked.parties().remote = address_seen_by(party, &at);
+        parked.owner().add_call({});
+    }
     make_peers(party, parked);
-    parked.owner().add_call({});
+    if (!ends_at_once)
+        parked.owner().add_call({});
     parked.state().report();
     if (party.links().peer() == &parked && !party.released()) {
         if (party.user() && at.pbx().peers().is_pbx(*party.user()))

@@ -88,8 +88,14 @@ TEST_F(client_calls, are_placed_by_a_mobile) {
     ASSERT_TRUE(mobile);
     EXPECT_FALSE(bob.call());
     mobile->answer();
-    EXPECT_TRUE(bob.call());
+    const fake_call_ptr called = bob.call();
+    ASSERT_TRUE(called);
     EXPECT_TRUE(of_anna.updates().starts_with("<add-call id='0' hw='cell' direction='outgoing'"));
+    called->answer();
+    forget_updates();
+    EXPECT_EQ(of_anna.ask("call-park", {{"id", "0"}}), "ok");
+    EXPECT_EQ(of_anna.updates(), "<update-call id='0' state='parked' number='20' name='bob'/>"
+                                 "<update-call id='0' state='parked' number='20' name='bob'/>");
 }
 
 TEST_F(client_calls, are_transferred) {
