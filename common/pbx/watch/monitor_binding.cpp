@@ -54,7 +54,7 @@ pbx_monitor::pbx_monitor(pbx_user& owner, monitor_request request, uint32_t grou
       group_rights_(group_rights),
       identity_(request_.on_behalf_of.value_or(watcher_identity::of(owner))),
       address_{.number = request_.target.number, .h323 = request_.target.name},
-      retry_timer_(pbx_, [this] { connect(); }) {
+      retry_(request_.retry), retry_timer_(pbx_, [this] { connect(); }) {
     if (owner_)
         owner.watchers().add_own(*this);
 }
@@ -68,14 +68,14 @@ pbx_monitor::target pbx_monitor::look_up() const {
     const pbx_destination found = pbx_.numbers().find(owner_->node(), wanted.number, wanted.name);
     if (!found) {
         const pbx_user* master = pbx_.peers().registered_master();
-        return {.elsewhere = !request_.local_only && master && master != owner_};
+        return {.elsewhere = master && master != owner_};
     }
     if (found.object->ending())
         return {};
     if (!pbx_.peers().resolve_object(*found.object) && found.rest.empty() && !found.by_domain)
         return {.user = found.object};
     const pbx_pseudo_user* object = found.object->pseudo();
-    return {.elsewhere = !request_.local_only && !(object && object->refuses_subscriptions())};
+    return {.elsewhere = !(object && object->refuses_subscriptions())};
 }
 
 pbx_monitor::target pbx_monitor::look_up_group(const std::string& name) const {
@@ -93,10 +93,10 @@ void pbx_monitor::connect() {
         return bind_user();
     if (bound_.group)
         return bind_group();
-    if (bound_.elsewhere && forward())
+    if (bound_.elsewhere && !request_.local_only && forward())
         return;
     bound_ = {};
-    if (request_.retry == monitor_retry::no)
+    if (retry_ == monitor_retry::no)
         report_state(false);
     try_later();
 }
@@ -204,10 +204,15 @@ void pbx_monitor::target_changed() {
     // A user who watches themselves by name goes on doing so when their name has changed.
     const bool watches_owner = bound_.user && bound_.user == owner_ && !request_.target.number &&
                                !pbx_.peers().resolve_object(*owner_);
-    if (!watches_owner && look_up() != bound_) { // the name has a new owner, or is elsewhere
+    const target now = look_up();
+    if (!watches_owner && now != bound_) { // the name has a new owner, or is elsewhere
+        const bool keeps_silent = request_.follows_number && bound_.user && !now.elsewhere;
         unbind();
-        report_state(false);
-        if (request_.retry == monitor_retry::yes)
+        if (keeps_silent)
+            retry_ = monitor_retry::yes;
+        else
+            report_state(false);
+        if (retry_ == monitor_retry::yes)
             connect();
     } else if (bound_.user) {
         set_rights(bound_.user->watchers().evaluate(identity_).value_or(0));
@@ -277,7 +282,7 @@ void pbx_monitor::target_lost() {
 }
 
 void pbx_monitor::try_later() {
-    if (!ended() && request_.retry == monitor_retry::yes)
+    if (!ended() && retry_ == monitor_retry::yes)
         retry_timer_.start(monitor_retry_time);
 }
 

@@ -16,6 +16,9 @@ struct sig_event_conn;
 struct monitor_request {
     sig_party target;
     monitor_retry retry = monitor_retry::yes;
+    // If the target's number passes to another user of this PBX, watches that one from then on, and
+    // doesn't report in between that it is down.
+    bool follows_number = false;
     bool local_only = false;                      // ignores a target that another system serves
     bool groups = true;                           // false: ignores groups
     std::optional<watcher_identity> on_behalf_of; // a user of another PBX
@@ -98,6 +101,7 @@ private:
     endpoint_addr address_;
     uint32_t rights_ = 0;
     bool members_wanted_ = true; // result of wants_members() that is in force
+    monitor_retry retry_;
     pbx_timer retry_timer_;
 };
 

@@ -28,6 +28,9 @@ monitor_request subscription::request_of_call() const {
                             .local_only = true};
     if (is_from_pbx())
         request.on_behalf_of = {leg()->parties().own, groups_among(leg()->setup().facilities)};
+    else
+        // A SIP phone would only notice the end of its subscription when it renews it.
+        request.follows_number = true;
     return request;
 }
 
@@ -39,6 +42,8 @@ void subscription::start(monitor_handle monitor) {
 void subscription::connect_or_release(const endpoint_addr& target, bool up, uint32_t rights) {
     if (!up)
         return leg()->release();
+    if (leg()->state().was_connected()) // the number has passed to another user
+        return;
     if (!monitor_->target_user())
         return leg()->xmit(sig_event_conn{});
     constexpr uint32_t connected_name = 2;

@@ -223,6 +223,22 @@ TEST(pbx_watching, shows_a_call_once_even_if_several_phones_ring) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
+TEST(pbx_watching, shows_the_calls_of_the_user_who_gets_the_watched_number) {
+    pbx_rig rig;
+    const pbx_phone anna = rig.add_phone("anna", "10");
+    rig.put_user("bob", "20", {all_for_anna});
+    rig.add_phone("carl", "30", {all_for_anna});
+    const fake_call_ptr lamp = watch_dialogs(anna, "20");
+    rig.put_user("bob", "21", {all_for_anna});
+    rig.put_user("carl", "20", {all_for_anna});
+    run_for(20 * ticks_per_second);
+    EXPECT_EQ(lamp->received(), "SIG_CONN(FTY_NAME_IDENTIFICATION FTY_MONITOR_ALLOW)");
+    anna.dial("20");
+    EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().member.name.utf8(), "carl");
+    rig.delete_entry("carl");
+    EXPECT_TRUE(lamp->closed());
+}
+
 TEST(pbx_watching, shows_a_group_to_its_active_members) {
     const std::string active = "<grp name='sales' mode='active'/>", passive = "<grp name='sales'/>";
     pbx_rig rig;
