@@ -9,7 +9,6 @@
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_table.h"
 #include "common/voip/fty/fty_hold.h"
-#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 
@@ -65,21 +64,8 @@ route_result call_router::call_registration(pbx_connector_api& leg, const pbx_re
         place_leg(pbx_, &leg, leg_target::of(to), {std::move(setup), std::move(facilities)}));
 }
 
-// The offer of an application's call to a phone has no port, since no device will receive its
-// media. Port 0 would reject the stream (RFC 3264).
-static void fill_in_discard_port(packet& offer) {
-    constexpr uint16_t discard_port = 9;
-    channels record = channels::decode(offer);
-    for (coder_entry& entry : record.coders)
-        if (!entry.port)
-            entry.port = discard_port;
-    offer = record.encode();
-}
-
 pbx_connector_api* call_router::api_call(const pbx_registration& to, sig_event_setup setup,
                                          std::vector<event> facilities) {
-    if (setup.media.channels)
-        fill_in_discard_port(setup.media.channels);
     for (event& own : fty_packets_to_events(setup.facilities))
         facilities.push_back(std::move(own));
     return place_leg(pbx_, nullptr, leg_target::of(to), {std::move(setup), std::move(facilities)});

@@ -367,13 +367,11 @@ TEST(pbx_call, a_held_setup_follows_the_leg_when_a_digit_is_accepted) {
     EXPECT_TRUE(rig.carol.call());
 }
 
-TEST(pbx_call, an_api_call_has_no_peer_and_an_offer_that_a_phone_accepts) {
+TEST(pbx_call, an_api_call_has_no_peer_and_is_no_call_of_the_user) {
     office rig;
     pbx_connector_api* leg =
-        rig.pbx().router().api_call(*rig.user("anna").registrations().first(),
-                                    {.media = app_media(channels_command::proposal, 0)});
+        rig.pbx().router().api_call(*rig.user("anna").registrations().first(), {});
     const fake_call_ptr in = rig.anna.call();
-    EXPECT_EQ(first_port_of(in->setup().media), 9);
     in->answer();
     EXPECT_TRUE(leg->state().is(call_state::connected) && !leg->marks().is_ordinary);
     EXPECT_EQ(rig.user("anna").calls().busy(), 0u);
