@@ -41,7 +41,7 @@ private:
     void leg_ended(pbx_connector_api& ended) override;
     bool follow_party(uint16_t state);
     bool follow_line(uint16_t state);
-    bool follow_transfer(std::string_view message);
+    bool changes_party();
     uint32_t call_type() const;
 
     pbx_group_indication& owner_;
@@ -51,7 +51,7 @@ private:
     bool alerting_ = false;
     bool announced_; // the phones know the called party
     bool inbound_;
-    party_number party_; // the other party at the start or after the last transfer
+    party_number party_; // the other party's number, as last shown
 };
 
 // The call to one phone. Owned by its leg, once there is one.
@@ -169,20 +169,22 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
         .sig_call_state = state};
 }
 
-void pbx_gi_call::new_state(uint16_t, const char* message, bool repeat) {
+void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
     const uint16_t state = leg()->state().word();
-    const bool is_line = leg()->marks().line_index != -1;
+    const bool is_line = leg()->marks().line_index != -1, has_new_party = changes_party();
     if (std::exchange(last_state_, state) != state &&
         (is_line ? follow_line(state) : follow_party(state))) {
         if (!is_line)
             owner_.indicate_off(*this);
         owner_.indicate_on(*this);
+    } else if (has_new_party) {
+        owner_.indicate_on(*this);
     }
-    if (repeat || follow_transfer(message))
+    if (repeat)
         owner_.indicate_on(*this);
 }
 
-// These functions return true if the phones must be notified.
+// These functions return true if the phones must be notified of the state.
 bool pbx_gi_call::follow_party(uint16_t state) {
     if (state >= gi_state(call_state::complete) && state <= gi_state(call_state::connected))
         return !std::exchange(announced_, true);
@@ -203,10 +205,11 @@ bool pbx_gi_call::follow_line(uint16_t state) {
     return true;
 }
 
-// A transfer changes only the party, not the state.
-bool pbx_gi_call::follow_transfer(std::string_view message) {
+// A transfer changes only the party, and another user than the called one may answer. The number of
+// a called outside party may only change its form, so that isn't shown.
+bool pbx_gi_call::changes_party() {
     const party_number& party = leg()->parties().remote.number;
-    return message == "r-ct" && std::exchange(party_, party) != party;
+    return !leg()->state().has_called_party() && std::exchange(party_, party) != party;
 }
 
 void pbx_gi_call::leg_ended(pbx_connector_api& ended) {

@@ -83,7 +83,7 @@ TEST_F(pbx_indications, continue_when_other_legs_of_the_call_end) {
     EXPECT_EQ(indications(*lamp), "off, disc");
 }
 
-TEST_F(pbx_indications, name_the_new_party_after_a_transfer) {
+TEST_F(pbx_indications, name_a_party_that_is_not_the_called_one) {
     const pbx_phone dora = add_phone("dora", "40");
     connect(dora, "30", carol);
     pbx_connector_api& with_dora = leg_of("carol");
@@ -99,6 +99,15 @@ TEST_F(pbx_indications, name_the_new_party_after_a_transfer) {
     serial_queue_run();
     carol.call()->answer();
     EXPECT_EQ(indications(*lamp), "on 32 30>20");
+
+    put_user("carol", "30", {"<cd type='cfu'><ep e164='40'/></cd>"});
+    rings->hang_up();
+    bob.dial("30");
+    const fake_call_ptr next = anna.call();
+    next->answer();
+    EXPECT_EQ(indications(*next), "on 32 30>20");
+    dora.call()->answer();
+    EXPECT_EQ(indications(*next), "on 32 40>20");
 }
 
 TEST_F(pbx_indications, that_arrive_while_a_call_closes_open_a_new_one) {
