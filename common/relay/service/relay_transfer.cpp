@@ -228,14 +228,22 @@ packet_list transfer_setup_facility(const relay_entity& call) {
         fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
 }
 
+static bool comes_over_sip(const relay_connector* leg) {
+    using enum voip_protocol;
+    return leg && (leg->uses(sip) || leg->uses(tsip) || leg->uses(sips));
+}
+
 // Releases the user, and notifies the transferred party of the target. If the transfer has an
 // identity, the side that joins the calls sends that notification. But a party that was notified of
-// a hold needs one here, too: nothing else would end the hold.
+// a hold needs one here, too: nothing else would end the hold. The identity of a blind transfer
+// over SIP only finds its REFER again: no side joins calls.
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
+    const bool is_joined_elsewhere =
+        call.ids.transfer_id() && !comes_over_sip(call.transfer.source);
     if (!release_transferring_user(call, result))
         return;
     const bool waits_for_end_of_hold = std::exchange(call.incoming.hold_notified, false);
-    if (!call.ids.transfer_id() || waits_for_end_of_hold)
+    if (!is_joined_elsewhere || waits_for_end_of_hold)
         call.incoming.send_facility(
             fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
 }

@@ -358,17 +358,17 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
             for (const event& e : std::exchange(callee.events, {}))
                 if (const auto* facilities = e.as<sig_event_facility>())
                     for (const event& facility : services.decode_list(facilities->facilities))
-                        names += facility.type()->name;
+                        (names += facility.type()->name) += ' ';
             return names;
         };
         asked_of_callee();
         caller.send_facility(fty_event_remote_hold{});
-        EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_HOLD");
+        EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_HOLD ");
 
         caller.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
         ASSERT_EQ(third.listener.received(), "SIG_SETUP(FTY_CT_SETUP)");
         app_call& target = answer_with_media(third);
-        EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_RETRIEVE");
+        EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_RETRIEVE FTY_CT_COMPLETE ");
         expect_joined(callee, target);
 
         callee.forget();
