@@ -217,7 +217,7 @@ void lose_dependent(pbx_connector_api& caller, pbx_connector_api& leg, sig_event
         if (!left.empty() && std::ranges::all_of(left, &pbx_connector_api::is_delayed))
             left.front()->start_now();
     } else if (pbx_transfering* transfer = pbx_transfering::of(caller)) {
-        transfer->failed(release.cause);
+        transfer->failed(release.cause, &leg);
     } else if (const pbx_connector_api* peer = caller.links().peer(); !peer) {
         caller.xmit(std::move(release));
     } else if (attempt && peer->state().is_parked()) {

@@ -73,7 +73,7 @@ void pbx_transfering::succeeded() {
     transferring->xmit(sig_event_rel{.transfer = true});
 }
 
-void pbx_transfering::failed(const cause_ie& cause) {
+void pbx_transfering::failed(const cause_ie& cause, const pbx_connector_api* refusing) {
     if (ended_)
         return;
     if (call_attempt* attempt = call_attempt::of(transferred_))
@@ -86,6 +86,12 @@ void pbx_transfering::failed(const cause_ie& cause) {
     }
     if (phase_ == phase::calling_target && user_ && user_->kind() == user_kind::user)
         return call_back();
+    // A phone that is busy without having rung takes only one call at a time. But if it refuses all
+    // calls, the party must not wait for ever.
+    constexpr unsigned three_minutes = 90;
+    if (phase_ == phase::calling_back && refusing && cause.is(cause_user_busy) &&
+        !refusing->state().has_seen(call_message::x_alert) && ++refusals_ < three_minutes)
+        return call_back_later();
     end();
     transferred_.release(cause);
 }

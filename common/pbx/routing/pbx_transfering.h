@@ -24,7 +24,8 @@ public:
     explicit pbx_transfering(pbx_connector_api& transferring);
 
     void succeeded();
-    void failed(const cause_ie& cause);
+    // `refusing` is the last phone that refused the call, if one was called.
+    void failed(const cause_ie& cause, const pbx_connector_api* refusing = nullptr);
 
 private:
     enum class phase : uint8_t { calling_target, waiting, calling_back };
@@ -44,6 +45,7 @@ private:
     const std::multimap<const pbx_user*, pbx_transfering*>::iterator place_;
     phase phase_ = phase::calling_target;
     bool ended_ = false;
+    unsigned refusals_ = 0; // by busy phones of the transferring user
     pbx_timer timer_;
 };
 

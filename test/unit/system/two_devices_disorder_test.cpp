@@ -46,7 +46,7 @@ public:
         for (int round = 0; round < 5; ++round) { // after a transfer, a user may be called back
             for (desk_phone* phone : phones()) {
                 while (phone->offers())
-                    phone->refuse();
+                    phone->ring();
                 for (conversation* call : phone->open_calls())
                     if (!call->connected)
                         phone->hang_up(*call);
