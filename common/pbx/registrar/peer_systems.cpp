@@ -71,14 +71,16 @@ pbx_address peer_systems::location_address(std::string_view name) const {
     return location && location->object() ? serving_address(*location->object()) : pbx_address();
 }
 
-// While that PBX was absent, this one served its users. Now monitors must watch them at their own
-// PBX again.
+// While that PBX was absent, this one served its users. Now their phones must register at their own
+// PBX again, and monitors must watch them there.
 void peer_systems::pbx_registered(const pbx_user& object) const {
     if (!is_pbx(object))
         return;
     for (pbx_user& user : pbx_.users().all())
-        if (resolve_object(user) == &object)
+        if (resolve_object(user) == &object) {
+            pbx_.registrations().verify(user);
             user.watchers().decide_again();
+        }
 }
 
 bool peer_systems::master_registered() const {

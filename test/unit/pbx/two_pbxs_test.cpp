@@ -484,6 +484,23 @@ TEST(two_pbxs, monitored_users_are_found_at_their_own_pbx_after_an_outage) {
     out->hang_up();
 }
 
+TEST(two_pbxs, a_phone_returns_to_its_own_pbx_after_an_outage) {
+    two_boxes rig{southern_pbx, "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    copying_slave slave(rig);
+    h323_device phones{rig.net, "PHONES", ip_addr::v4(192, 0, 2, 3)};
+    phones.add_line({.addr = rig.south.addr,
+                     .voip_type = voip_type::reg_endpoint,
+                     .gk_id = "pbx.example",
+                     .alt_gk = rig.north.addr,
+                     .alias = h323_aliases("ben")});
+    for (const bool outage : {false, true, false}) {
+        outage ? rig.net.unplug(rig.south.addr) : rig.net.plug_in(rig.south.addr);
+        run_for(600 * ticks_per_second);
+        EXPECT_EQ(rig.master.user("Ben").registrations().count(), outage);
+        EXPECT_EQ(slave.user("Ben").registrations().count(), !outage);
+    }
+}
+
 TEST(two_pbxs, clients_of_both_pbxs_chat) {
     two_boxes rig{
         southern_pbx,
