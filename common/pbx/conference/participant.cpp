@@ -196,13 +196,16 @@ room_result pbx_conference_user_call::join_room(uint32_t number) {
 
 room_result pbx_conference_user_call::admitted(conference_rooms::admission admission) {
     room_ = std::move(admission.room);
-    pbx_connector_api* caller = links().peer();
-    if (room_ && caller && caller->state().is(call_state::connected)) {
-        party_number number = parties().own.number;
-        number.append(room_number_text(room_->number, room_->digits));
+    if (!room_ || !user())
+        return admission.result;
+    // A party who gets this place by a transfer later sees this number, too.
+    party_number& number = parties().own.number;
+    number = user()->address().number;
+    number.append(room_number_text(room_->number, room_->digits));
+    if (pbx_connector_api* caller = links().peer();
+        caller && caller->state().is(call_state::connected))
         caller->xmit_fty(
             fty_event_ct_complete{.redirection = {number_seen_by(*this, number, caller->user())}});
-    }
     return admission.result;
 }
 

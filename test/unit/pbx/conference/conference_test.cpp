@@ -228,6 +228,7 @@ TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
     std::ignore = dialogue.voice->received();
     EXPECT_TRUE(transfer(with_anna, rig.leg_of("bob")));
     EXPECT_TRUE(is_asked());
+    EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "512");
     rig.leg_of("anna").hold_request();
     rig.wait(30); // the conference waits while Anna is on hold
     EXPECT_TRUE(talk.caller->paused());
