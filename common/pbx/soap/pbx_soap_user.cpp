@@ -111,7 +111,7 @@ void pbx_soap_user::transfer_removed(pbx_connector_api& leg) {
 int32_t pbx_soap_user::pick_up(pbx_connector_api& caller) {
     const std::shared_ptr<pbx_soap_call> call = add_call().shared_from_this();
     const endpoint_addr& party = caller.parties().own;
-    pickup_call_ = call.get();
+    pickup_call_ = call.get(); // awaiting_call() gives it to the phone's new leg
     move_to_phones(caller, user_,
                    facility_list(fty_event_cp_pick_exe{.call_id = caller.ids().call},
                                  fty_event_ct_setup{UINT32_MAX, party.number, party.h323}));

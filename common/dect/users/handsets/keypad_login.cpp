@@ -39,9 +39,9 @@ static result create_user(users_context& database, const dectendpoint& handset,
                               .auth = std::string(number),
                               .password = std::string(pin),
                               .handsets = std::vector{gw.write(gw_value::in_new_user)}};
-    const bool sent =
-        !database.writer.save(user, nullptr, user_writer::number_check::off, [](bool) {});
-    return sent ? result::logged_in : result::not_a_login;
+    const char* const error =
+        database.writer.save(user, nullptr, user_writer::number_check::off, [](bool) {});
+    return error ? result::not_a_login : result::logged_in;
 }
 
 // ---- Login of an existing user

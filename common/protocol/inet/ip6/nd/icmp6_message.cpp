@@ -34,7 +34,8 @@ constexpr int most_options = 13;
 bool searches_for(uint8_t type, uint8_t option) {
     if (option == prefix_option)
         return type == icmp6_type::router_advertisement;
-    return (type >= icmp6_type::neighbour_advertisement) == (option == target_mac_option);
+    const bool has_target_mac = type >= icmp6_type::neighbour_advertisement;
+    return option == target_mac_option ? has_target_mac : !has_target_mac;
 }
 
 bool read_prefix(byte_reader in, nd_prefix& read) {
