@@ -80,6 +80,7 @@ public:
     void app_describes(bool receives);
     // The party that held the peer has left. The direction stays until one side changes it.
     void on_new_party() { holder_has_left_ = true; }
+    bool has_new_party() const { return holder_has_left_; }
     void notify_new_party() const; // of the peer's hold
 
     // How the peer was last notified of the call layer's hold. After a transfer the new party

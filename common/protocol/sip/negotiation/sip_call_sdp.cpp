@@ -155,7 +155,7 @@ text sip_call_sdp::describe(source from) const {
 text sip_call_sdp::describe_app_text() const {
     sip_sdp_text of_app(descriptions_.app.sdp.view());
     // A transfer ends the hold of the other party, whose last offer was still that of a held phone.
-    if (is_requested() && !call_.hold.is_held_by_peer())
+    if (descriptions_.app.offers() && call_.hold.has_new_party() && !call_.hold.is_held_by_peer())
         for (std::string& section : of_app.sections)
             if (section.starts_with("m=audio") &&
                 of_app.direction_of(section) == direction::recvonly) {

@@ -452,23 +452,24 @@ TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
-// A phone that is on hold only offers to listen. Its party may have held it before a transfer, or
-// the peer may hold it now.
-TEST(sip_media, a_requested_offer_has_both_directions_unless_the_peer_holds) {
-    for (const bool peer_holds : {false, true}) {
-        SCOPED_TRACE(peer_holds);
-        sip_gateway_rig rig;
-        app_call& app = rig.connect_incoming();
-        if (peer_holds) {
-            rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
-            rig.request("ACK");
+// A phone that is on hold only offers to listen. If a transfer has ended the hold, its new party
+// must hear it.
+TEST(sip_media, the_first_offer_to_a_new_party_has_both_directions) {
+    for (const bool is_transferred : {false, true})
+        for (const bool is_requested : {false, true}) {
+            SCOPED_TRACE(lib_string("%i %i", is_transferred, is_requested));
+            sip_gateway_rig rig;
+            app_call& app = rig.connect_incoming();
+            if (is_transferred)
+                app.send_facility(fty_event_ct_complete{});
+            if (is_requested)
+                rig.request("INVITE");
+            app.send(sig_event_channels{
+                .media =
+                    sdp_media(sdp_at("10.0.0.8", "m=audio 4002 RTP/AVP 8;a=recvonly"), proposal)});
+            EXPECT_EQ(lines_of(rig.last(is_requested ? "200" : "INVITE").body(), {"a="}),
+                      is_transferred ? "a=sendrecv" : "a=recvonly");
         }
-        rig.request("INVITE");
-        app.send(sig_event_channels{
-            .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=recvonly"), proposal)});
-        EXPECT_EQ(lines_of(rig.last("200").body(), {"a="}),
-                  peer_holds ? "a=recvonly" : "a=sendrecv");
-    }
 }
 
 TEST(sip_media, a_call_without_media_has_no_deadline_for_an_offer) {
