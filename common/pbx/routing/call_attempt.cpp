@@ -7,6 +7,7 @@
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"
@@ -174,7 +175,7 @@ bool call_attempt::wants_more_digits() const {
     if (setup.sending_complete || !caller().user())
         return false;
     return (setup.cdpn.digits().empty() && !setup.dest_email) ||
-           pbx_.numbers().find(caller().user()->node(), setup.cdpn, setup.dest_email).result ==
+           dialled_by(*caller().user(), setup.cdpn, setup.dest_email).result ==
                pbx_destination::outcome::incomplete;
 }
 
@@ -183,10 +184,9 @@ void call_attempt::collect_digits() {
     if (!user)
         return caller().release();
     digits_ = digits::collected_here;
-    const pbx_destination wanted =
-        pbx_.numbers().find(user->node(), routed_.setup.cdpn, routed_.setup.dest_email);
+    const pbx_destination wanted = dialled_by(*user, routed_.setup.cdpn, routed_.setup.dest_email);
     dialled_ = wanted && routed_.setup.cdpn.digits().empty()
-                   ? pbx_.numbers().as_dialled(*wanted.object, user->node())
+                   ? user_seen_by(*wanted.object, user).number
                    : routed_.setup.cdpn;
 
     const route_result result = dial(*user);

@@ -44,10 +44,9 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
     if (by_name && !setup.dest_email)
         return route_result::refused(cause_invalid_number);
 
-    const pbx_destination found = pbx_.numbers().find(by.node(), setup.cdpn, setup.dest_email);
-    if (!pbx_.filters().allows(filter, found && by_name
-                                           ? pbx_.numbers().as_dialled(*found.object, by.node())
-                                           : setup.cdpn))
+    const pbx_destination found = dialled_by(by, setup.cdpn, setup.dest_email);
+    if (!pbx_.filters().allows(filter, found && by_name ? user_seen_by(*found.object, &by).number
+                                                        : setup.cdpn))
         return route_result::refused(cause_outgoing_calls_barred);
     if (!found) {
         const bool incomplete = found.result == pbx_destination::outcome::incomplete;
@@ -55,7 +54,7 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
         if (!master || master == &by || (incomplete && !setup.sending_complete))
             return route_result::refused(incomplete ? cause_invalid_number
                                                     : cause_unallocated_number);
-        setup.cdpn = number_plan::without_escape(setup.cdpn, by.node());
+        setup.cdpn = number_plan::without_escape(setup.cdpn, dialling_node(pbx_, &by));
         return reach(*master, std::move(routed), on);
     }
 
@@ -166,7 +165,7 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
                                uint16_t reason) {
     const pbx_user* trunk = line.user();
     if (!trunk || !trunk->pseudo() || line.state().was_connected() ||
-        line.pbx().numbers().find(by.node(), target.number, target.name).object != trunk ||
+        dialled_by(by, target.number, target.name).object != trunk ||
         !line.pbx().filters().allows(diversion_filter(by), target.number))
         return false;
     party_number called = line.pbx().numbers().redialled(target.number, by.node(), trunk->node());

@@ -121,10 +121,8 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         conn.cn = leg.parties().own.number;
         conn.cn_name = shown_party(leg.pbx(), leg.parties().own).name;
         const endpoint_addr& dialled = caller.parties().remote;
-        if (leg.pbx()
-                .numbers()
-                .find(dialling_node(leg.pbx(), caller.user()), dialled.number, dialled.h323)
-                .object != user)
+        if (caller.user() &&
+            dialled_by(*caller.user(), dialled.number, dialled.h323).object != user)
             caller.state().note_new_party();
     }
     const endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());

@@ -5,6 +5,7 @@
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/tone.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_table.h"
@@ -25,7 +26,7 @@ route_result call_router::route_call(pbx_user& by, pbx_connector_api& leg, sig_e
                                      std::vector<event> facilities, pbx_user* object) {
     if (find_facility<fty_event_cp_pick_exe>(facilities)) {
         if (!object)
-            object = pbx_.numbers().find(by.node(), setup.cdpn, setup.dest_email).object;
+            object = dialled_by(by, setup.cdpn, setup.dest_email).object;
         if (!object)
             return route_result::refused(cause_unallocated_number);
         return move_to_phones(leg, *object, std::move(facilities))

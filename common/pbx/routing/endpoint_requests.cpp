@@ -33,10 +33,7 @@ void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute
 void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
     pbx_user* at = leg.user();
     if (at && (request.parked_to.number.digit_count() || request.parked_to.name))
-        at = leg.pbx()
-                 .numbers()
-                 .find(at->node(), request.parked_to.number, request.parked_to.name)
-                 .object;
+        at = dialled_by(*at, request.parked_to.number, request.parked_to.name).object;
     const auto position = static_cast<int32_t>(request.park_position);
     const std::optional<int32_t> free = at ? find_park_position(leg, *at, position) : std::nullopt;
     if (!free)

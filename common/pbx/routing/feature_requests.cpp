@@ -6,6 +6,7 @@
 #include "common/pbx/routing/endpoint_requests.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty_event.h"
@@ -48,8 +49,7 @@ bool set_place(pbx_user& user, const membership_record& place, membership_record
 bool may_divert(const pbx_user& user, uint16_t procedure, const fty_party& served) {
     const bool is_named = served.number.digit_count() || served.name;
     return procedure < std::size(procedures) &&
-           (!is_named ||
-            user.pbx().numbers().find(user.node(), served.number, served.name).object == &user);
+           (!is_named || dialled_by(user, served.number, served.name).object == &user);
 }
 
 event answer(pbx_user& user, const fty_event_diversion_activate& request) {

@@ -5,6 +5,7 @@
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/routing/tone.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
@@ -142,8 +143,7 @@ static bool is_conference(const pbx_connector_api& leg) {
     if (leg.marks().is_conference || !user || !leg.pbx().peers().is_pbx(*user))
         return leg.marks().is_conference;
     const endpoint_addr& party = leg.parties().own;
-    const pbx_user* object =
-        leg.pbx().numbers().find(user->node(), party.number, party.h323).object;
+    const pbx_user* object = dialled_by(*user, party.number, party.h323).object;
     return object && object->record().pseudo_type() == "conference";
 }
 

@@ -117,8 +117,7 @@ static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user,
     if (selector.call_id)
         return user.pbx().legs().find_call(*selector.call_id);
     if (selector.at.number.digit_count() || selector.at.name) {
-        const pbx_user* at =
-            user.pbx().numbers().find(user.node(), selector.at.number, selector.at.name).object;
+        const pbx_user* at = dialled_by(user, selector.at.number, selector.at.name).object;
         return at ? at->calls().legs() : std::vector<pbx_connector_api*>();
     }
     std::vector<pbx_connector_api*> legs = user.calls().legs();

@@ -13,6 +13,12 @@ const pbx_location& dialling_node(pbx_api& pbx, const pbx_user* user) {
     return user && !pbx.peers().is_pbx(*user) ? user->node() : pbx.numbers().root();
 }
 
+pbx_destination dialled_by(const pbx_user& user, const party_number& number,
+                           const ucs2_text& name) {
+    pbx_api& pbx = user.pbx();
+    return pbx.numbers().find(dialling_node(pbx, &user), number, name);
+}
+
 sig_party user_seen_by(const pbx_user& user, const pbx_user* viewer) {
     pbx_api& pbx = user.pbx();
     return {pbx.numbers().as_dialled(user, dialling_node(pbx, viewer)), user.address().h323};

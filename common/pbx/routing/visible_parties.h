@@ -16,9 +16,13 @@ class pbx_api;
 class pbx_connector_api;
 class pbx_location;
 class pbx_user;
+struct pbx_destination;
 
 // The node in which the user dials. It is the root node for another PBX, and without a user.
 const pbx_location& dialling_node(pbx_api& pbx, const pbx_user* user);
+// What the user reaches with this number or, if it has no digits, with this name.
+pbx_destination dialled_by(const pbx_user& user, const party_number& number,
+                           const ucs2_text& name = {});
 
 // ---- Numbers and parties as the viewer dials them
 

@@ -225,7 +225,7 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     const text content = request.get_string("msg");
     const sig_party to = soap_party(request), source = soap_party(request, "src_e164", "src_h323");
     const bool has_source = source.number.digit_count() || source.name;
-    const pbx_user* target = pbx.numbers().find(owner.user().node(), to.number, to.name).object;
+    const pbx_user* target = dialled_by(owner.user(), to.number, to.name).object;
     if (!content || !target)
         return 0;
     if (const pbx_user* elsewhere = pbx.peers().resolve_object(*target))

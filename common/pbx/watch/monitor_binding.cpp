@@ -65,7 +65,7 @@ pbx_monitor::target pbx_monitor::look_up() const {
     const sig_party& wanted = request_.target;
     if (wanted.name.view().starts_with(u'.'))
         return look_up_group(wanted.name.utf8().substr(1));
-    const pbx_destination found = pbx_.numbers().find(owner_->node(), wanted.number, wanted.name);
+    const pbx_destination found = dialled_by(*owner_, wanted.number, wanted.name);
     if (!found) {
         const pbx_user* master = pbx_.peers().registered_master();
         return {.elsewhere = master && master != owner_};

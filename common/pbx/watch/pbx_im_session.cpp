@@ -93,7 +93,7 @@ void pbx_im_session::offer(pbx_user& user, pbx_connector_api& caller) {
 }
 
 static pbx_destination im_target(const pbx_user& user, const sig_party& target) {
-    return user.pbx().numbers().find(user.node(), target.number, target.name);
+    return dialled_by(user, target.number, target.name);
 }
 
 bool offer_im_session(pbx_connector_api& caller) {

@@ -2,6 +2,7 @@
 
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_presence.h"
 #include "common/pbx/watch/pbx_im_session.h"
@@ -25,8 +26,7 @@ static void publish_presence(pbx_connector_api& leg, const fty_event_presence_pu
 
 // A gateway answers subscriptions to the numbers that it serves.
 static bool is_for_gateway(const pbx_connector_api& leg, const sig_event_setup& setup) {
-    const pbx_destination found =
-        leg.pbx().numbers().find(leg.user()->node(), setup.cdpn, setup.dest_email);
+    const pbx_destination found = dialled_by(*leg.user(), setup.cdpn, setup.dest_email);
     return found && !found.rest.empty() &&
            !(found.object->pseudo() && found.object->pseudo()->refuses_subscriptions());
 }

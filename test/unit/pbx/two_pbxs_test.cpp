@@ -219,11 +219,12 @@ TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_maste
     EXPECT_EQ(second->last<sig_event_conn>().cn.digits(), "010");
 }
 
-TEST(two_pbxs, the_slave_gets_numbers_of_the_root_though_its_object_is_in_a_node) {
+TEST(two_pbxs, the_slave_dials_and_sees_numbers_of_the_root_though_its_object_is_in_a_node) {
     two_offices rig{"<user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
                     "<pseudo type='loc' esc='0'/></user>",
                     "<user cn='South' h323='south' node='branch' loc='north'><pseudo type='loc'/>"
                     "</user>",
+                    "<user cn='Otto' h323='otto' e164='10' node='branch' loc='north'/>",
                     "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
                     "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>"};
     const pbx_phone anna = rig.master.register_phone("anna"),

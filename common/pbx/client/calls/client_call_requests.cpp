@@ -112,8 +112,7 @@ void call_park(pbx_connector_api& leg, const pbx_client_request&) {
 
 void call_park_at(pbx_connector_api& leg, const pbx_client_request& request) {
     const pbx_destination at =
-        leg.pbx().numbers().find(dialling_node(leg.pbx(), leg.user()),
-                                 party_number(party_number::unknown, request["number"]));
+        dialled_by(*leg.user(), party_number(party_number::unknown, request["number"]));
     if (at && at.rest.empty())
         park(leg, *at.object);
 }
