@@ -1,6 +1,8 @@
 // SIP, ISDN and analogue phones at a relay, and a provider with a spare trunk. The program plays
 // the phones and the provider. Each person must be connected to the right party: see its number,
-// hear no tone, and send key presses to that party alone.
+// hear no tone, and send key presses to that party alone. The relay's call records must name who
+// has talked with whom, and for how long.
+#include "test/stories/billing.h"
 #include "test/stories/display.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
@@ -27,6 +29,7 @@ public:
     explicit gateway(unsigned seed) : story(seed) {
         analogue_->is_analogue = true;
         idle_ = relay_.command("counts");
+        passes(0);
         tell(flag_.empty() ? "the gateways join nobody" : "the gateways may join calls");
     }
 
@@ -34,19 +37,21 @@ public:
         if (one_in(12)) {
             const auto seconds = static_cast<uint32_t>(below(20));
             tell(lib_string("%u s", seconds));
-            run_for(seconds * ticks_per_second);
+            passes(seconds * ticks_per_second);
         } else if (one_in(25)) {
             configuration_changes();
         } else {
             acts(one_of(people));
         }
+        passes(ticks_per_second);
         check();
     }
 
     void end() override {
         while (!talks_.empty())
             hangs_up(*talks_.front().caller.who, talks_.front());
-        run_for(ticks_per_second);
+        passes(ticks_per_second);
+        check_records();
         for (const fake_signaling* line : all_lines())
             for (const fake_call_ptr& each : line->open_calls())
                 if (!each->events.empty() && !each->events[0].is<sig_event_listen>())
@@ -178,6 +183,42 @@ private:
             wrong("a key goes astray", names);
     }
 
+    // ---- Call records
+
+    void passes(uint32_t ticks) {
+        run_for(ticks);
+        kernel::set_date(date_at(the_kernel().ticks()));
+    }
+    static uint32_t date_at(uint32_t ticks) { return 1'000'000'000 + ticks / ticks_per_second; }
+    std::string recorded_number(const a_talk::side& of) const {
+        const auto replaced = replaced_.find(of.call);
+        return billing::number_inside(replaced == replaced_.end() ? of.who->number
+                                                                  : replaced->second);
+    }
+    void notes_conversation(a_talk& ended) {
+        if (ended.answered && date_at(ended.since) != date_at(the_kernel().ticks()))
+            conversations_.insert({{recorded_number(ended.caller), recorded_number(ended.called)},
+                                   date_at(ended.since),
+                                   date_at(the_kernel().ticks())});
+    }
+    a_talk ends(a_talk& one) {
+        notes_conversation(one);
+        return talks_.take(one);
+    }
+    void check_records() {
+        billing_.read(relay_.recorded());
+        std::vector<billed_talk> missing, wrong_ones;
+        std::ranges::set_difference(conversations_, billing_.all, std::back_inserter(missing));
+        std::ranges::set_difference(billing_.all, conversations_, std::back_inserter(wrong_ones));
+        std::string details;
+        for (const billed_talk& each : missing)
+            details += "missing: " + each.text() + "; ";
+        for (const billed_talk& each : wrong_ones)
+            details += "recorded: " + each.text() + "; ";
+        if (!details.empty())
+            wrong("the call records are wrong", details);
+    }
+
     // ---- Actions
 
     void acts(const resident& who) {
@@ -206,7 +247,7 @@ private:
             return transfers_to(who, *held, other);
         if (active && !who.has_port() && !is_held && !held && !ringing && one_in(5))
             return takes_over(other, *active, who);
-        if (active && active->answered && who.is_outside() && !is_held && one_in(6))
+        if (active && who.is_outside() && !is_held && one_in(6))
             return network_transfers(who, *active);
         if (const auto all = talks_.of(who); !all.empty() && one_in(8))
             hangs_up(who, *all[below(all.size())]);
@@ -272,8 +313,8 @@ private:
         out->hang_up();
         must_close({in, out}, who);
     }
-    static void must_close(std::initializer_list<fake_call_ptr> calls, const resident& who) {
-        run_for(1);
+    void must_close(std::initializer_list<fake_call_ptr> calls, const resident& who) {
+        passes(1);
         for (const fake_call_ptr& each : calls)
             if (!each->closed())
                 wrong("a call doesn't end", who.name);
@@ -285,6 +326,7 @@ private:
         tell(lib_string("%s answers %s", who.name, ringing.caller.who->name));
         ringing.called.call->answer();
         ringing.answered = true;
+        ringing.since = the_kernel().ticks();
         if (!str::contains(ringing.caller.call->received(), "SIG_CONN"))
             wrong("hears no answer", ringing.names());
     }
@@ -312,7 +354,7 @@ private:
             wrong("can't retrieve", who.name);
     }
     void hangs_up(const resident& who, a_talk& one) {
-        a_talk ended = talks_.take(one);
+        a_talk ended = ends(one);
         tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         ended.of(who).call->hang_up();
         if (!ended.peer_of(who).call->is_over()) // the other party hears a tone first
@@ -323,11 +365,14 @@ private:
     // ---- Transfers
 
     void joins(const resident& who, a_talk& held, a_talk& active) {
-        if (held.peer_of(who).who == active.peer_of(who).who)
+        // The records of joined calls name their user by one number.
+        if (held.peer_of(who).who == active.peer_of(who).who ||
+            recorded_number(held.of(who)) != recorded_number(active.of(who)))
             return;
-        a_talk first = talks_.take(held), second = talks_.take(active);
+        a_talk first = ends(held), second = ends(active);
         const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
+        a_talk joined{one, other, second.answered};
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         if (who.has_port()) {
             const bool one_gateway = at_one_gateway(one.call, other.call);
@@ -342,14 +387,14 @@ private:
                 return must_close({mine, mine_too, one.call, other.call}, who);
             }
             if (one_gateway)
-                run_for(6 * ticks_per_second); // the relay must not join the two calls
+                passes(6 * ticks_per_second); // the relay must not join the two calls
         } else {
             mine_too->send_facility(fty_event_ct_identify{});
             mine->send_facility(
                 fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id});
         }
         must_close({mine, mine_too}, who);
-        talks_.push_back({one, other, second.answered});
+        talks_.push_back(std::move(joined));
     }
     void leaves_both(fake_call_ptr first, fake_call_ptr second, bool after_order) {
         if (one_in(2))
@@ -364,7 +409,7 @@ private:
         const resident& sent = *active.peer_of(who).who;
         if (active.has(target) || !can_call(sent, target))
             return;
-        a_talk former = talks_.take(active);
+        a_talk former = ends(active);
         const fake_call_ptr mine = former.of(who).call, theirs = former.peer_of(who).call;
         tell(lib_string("%s sends %s to %s", who.name, sent.name, target.name));
         mine->send_facility(
@@ -389,6 +434,8 @@ private:
         if (one_in(2))
             mine.send_facility(holds_by_notice(who) ? event(fty_event_hold_notify{})
                                                     : event(fty_event_remote_hold{}));
+        notes_conversation(active);
+        active.since = the_kernel().ticks();
         mine.send_facility(fty_event_ct_complete{.redirection = {party_number::from_text(heir)}});
         replaced_[active.of(who).call] = "0" + heir;
     }
@@ -398,7 +445,7 @@ private:
         if (active.has(heir) || heir.has_port() || !talks_.of(heir).empty() ||
             !can_call(heir, party))
             return;
-        a_talk former = talks_.take(active);
+        a_talk former = ends(active);
         const fake_call_ptr lost = former.of(who).call;
         tell(lib_string("%s takes %s from %s", heir.name, party.name, who.name));
         lost->send_facility(fty_event_ct_identify{});
@@ -423,6 +470,8 @@ private:
     // Numbers of parties that replaced another party in their call.
     std::map<fake_call_ptr, std::string> replaced_;
     talks<const resident, fake_call_ptr> talks_;
+    std::multiset<billed_talk> conversations_; // that have ended
+    billing billing_;
 
     relay_surroundings surroundings_;
     fake_forwarder forwarder_;

@@ -10,6 +10,11 @@ const char* call_progress::state_name() const {
     return names[state_];
 }
 
+void call_progress::dial() {
+    state_ = relay_call_state::dialing;
+    dates_ = {};
+}
+
 void call_progress::alert() {
     state_ = relay_call_state::alerting;
     dates_.alerted = kernel::get_date();
@@ -26,8 +31,14 @@ void call_progress::clear() {
         dates_.disconnected = kernel::get_date();
 }
 
+void call_progress::go_on_after(const call_progress& ended) {
+    dates_.alerted = ended.dates_.alerted;
+    dates_.disconnected = 0; // the former party may already have hung up
+}
+
 void call_progress::begin_record() {
-    dates_.connected = kernel::get_date();
+    if (dates_.connected)
+        dates_.connected = kernel::get_date();
     dates_.disconnected = 0;
 }
 

@@ -27,10 +27,11 @@ public:
     uint32_t begun() const { return begun_; } // in seconds of uptime
     const call_dates& dates() const { return dates_; }
 
-    void dial() { state_ = relay_call_state::dialing; }
+    void dial(); // also before each retry
     void proceed() { state_ = relay_call_state::proceeding; }
     void alert();
     void connect();
+    void await_answer() { dates_.connected = 0; }
     void clear();
     // Sets the state without a date, after a leg was moved here from another call.
     void set_state(relay_call_state reached) { state_ = reached; }
@@ -38,7 +39,8 @@ public:
     // When a party is replaced, one call record ends and the next begins.
     void end_record() { dates_.disconnected = kernel::get_date(); }
     void begin_record();
-    void copy_alert_date(const call_progress& other) { dates_.alerted = other.dates_.alerted; }
+    // The call gets a party of another call, which has ended.
+    void go_on_after(const call_progress& ended);
 
 private:
     relay_call_state state_ = relay_call_state::idle;

@@ -166,24 +166,35 @@ void call_records::start(serial* log, std::vector<serial_ref> cdr_targets) {
 }
 
 void call_records::call_event(const std::string& word, relay_entity& call) {
-    report(word, call, nullptr, nullptr);
+    send(call, describe(word, call, nullptr, nullptr));
 }
 
 void call_records::call_event(const std::string& word, relay_connector& leg,
                               const relay_connector* cross_leg) {
-    report(word, leg.entity, &leg, cross_leg);
+    send(leg.entity, describe(word, leg, cross_leg));
 }
 
-void call_records::report(const std::string& word, relay_entity& call, const relay_connector* leg,
-                          const relay_connector* cross_leg) {
-    if (wants_record(word, call)) {
-        const packet text(record(word, call, leg, cross_leg));
+call_records::report call_records::describe(const std::string& word, const relay_entity& call,
+                                            const relay_connector* leg,
+                                            const relay_connector* cross_leg) const {
+    report described;
+    if (wants_record(word, call))
+        described.record = record(word, call, leg, cross_leg);
+    if (options_.log)
+        described.log_line =
+            (leg ? lib_string("%s:%-8s", letter_of(*leg), word) : lib_string("%-10s", word)) +
+            call_log_text(call);
+    return described;
+}
+
+void call_records::send(relay_entity& call, const report& described) {
+    if (!described.record.empty()) {
+        const packet text(described.record);
         for (const serial_ref& target : cdr_targets_)
             relay_.send(target, log_event_packet{text, log_kind::call_record});
     }
     if (options_.log)
-        log(call, (leg ? lib_string("%s:%-8s", letter_of(*leg), word) : lib_string("%-10s", word)) +
-                      call_log_text(call));
+        log(call, described.log_line);
 }
 
 bool call_records::wants_record(const std::string& word, const relay_entity& call) const {

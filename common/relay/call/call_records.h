@@ -27,6 +27,17 @@ public:
     void call_event(const std::string& word, relay_connector& leg,
                     const relay_connector* cross_leg = nullptr);
 
+    struct report {
+        std::string record, log_line; // empty if not wanted
+    };
+    // For an event that changes the parties of a call: describes it before, so that it can be sent
+    // afterwards.
+    report describe(const std::string& word, const relay_connector& leg,
+                    const relay_connector* cross_leg) const {
+        return describe(word, leg.entity, &leg, cross_leg);
+    }
+    void send(relay_entity& call, const report& described);
+
     // These functions write a log line unless the log filter excludes the call.
     void log(relay_entity& call, const std::string& line);
     void log_enum(const relay_entity& call, const std::string& line);
@@ -34,8 +45,8 @@ public:
     void report_fault(const relay_connector& leg, log_event_error fault);
 
 private:
-    void report(const std::string& word, relay_entity& call, const relay_connector* leg,
-                const relay_connector* cross_leg);
+    report describe(const std::string& word, const relay_entity& call, const relay_connector* leg,
+                    const relay_connector* cross_leg) const;
     bool wants_record(const std::string& word, const relay_entity& call) const;
     std::string record(const std::string& word, const relay_entity& call,
                        const relay_connector* leg, const relay_connector* cross_leg) const;

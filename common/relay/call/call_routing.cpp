@@ -293,7 +293,6 @@ void send_held_setup(relay_entity& call) {
                 send_dtmf(leg, digit);
     }
     digits.erase(0, digits.starts_with(','));
-    leg.no_cdr |= call.transfer.at == call_transfer::step::rerouting;
     call.relay.records.call_event("Call", leg);
 }
 

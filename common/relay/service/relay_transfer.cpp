@@ -53,12 +53,10 @@ void reset_for_new_party(relay_connector& leg) {
     clear_hold(leg);
 }
 
-static void record_join(relay_connector& ending_leg, relay_connector& new_place) {
-    relay_entity &ending = ending_leg.entity, &continuing = new_place.entity;
+static void record_join(relay_entity& ending, relay_entity& continuing,
+                        const call_records::report& end) {
     call_records& records = ending.relay.records;
-    for (relay_entity* call : {&ending, &continuing})
-        call->incoming.no_cdr = call->outgoing.no_cdr = false;
-    records.call_event("X", ending_leg, &new_place);
+    records.send(ending, end);
     const relay_call_state reached = continuing.progress.state();
     if (reached != ending.progress.state() && reached == relay_call_state::alerting)
         records.call_event("Alert", continuing.outgoing);
@@ -69,6 +67,16 @@ static void record_join(relay_connector& ending_leg, relay_connector& new_place)
 
 void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     relay_entity &ending = transferred.entity, &continuing = replaced.entity;
+    call_records& records = ending.relay.records;
+    ending.progress.end_record();
+    const call_records::report end = records.describe("X", transferred.other(), &replaced);
+    // If the party still rings, the other call's conversation has ended, too.
+    const bool rings = !transferred.is_incoming() && !ending.progress.dates().connected;
+    if (rings && continuing.progress.dates().connected) {
+        continuing.progress.end_record();
+        records.call_event("X", replaced, &transferred.other());
+        continuing.progress.await_answer();
+    }
     transferred.exchange(replaced);
     for (relay_entity* call : {&ending, &continuing})
         if (call->incoming.channel() && call->outgoing.channel())
@@ -76,11 +84,10 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     for (relay_connector* leg :
          {&continuing.incoming, &continuing.outgoing, &ending.incoming, &ending.outgoing})
         reset_for_new_party(*leg);
-    continuing.progress.copy_alert_date(ending.progress);
-    ending.progress.end_record();
+    continuing.progress.go_on_after(ending.progress);
     renumber(ending);
     renumber(continuing);
-    record_join(transferred.other(), replaced);
+    record_join(ending, continuing, end);
 
     for (relay_connector* leg : {&continuing.incoming, &continuing.outgoing})
         if (const ucs2_text& name = leg->other().src_name; leg->local || name)
@@ -288,7 +295,10 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
     begin_step(call, transfer_step::joined_at_setup);
-    call.progress.set_state(old.progress.state());
+    if (rings)
+        call.progress.set_state(relay_call_state::alerting);
+    else
+        call.progress.connect();
     // This call wasn't routed, so it has no flags of its own.
     call.routing.copy_map_flags(old.routing);
     if (rings) {
@@ -389,7 +399,6 @@ private:
             from.send_facility(fty_event_ct_initiate_result{not_available});
             return;
         }
-        from.no_cdr = true;
         if (relay_connector* replaced = identified_leg(e.id)) {
             if (replaced->entity.progress.is(relay_call_state::connected) && to.at.scn)
                 to.play({});
