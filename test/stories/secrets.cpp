@@ -1,7 +1,10 @@
 // People at one PBX and callers outside, some of whom withhold their number. No phone, lamp, client
-// program or application of anybody else may show their number or name.
+// program or application of anybody else may show their number or name. Each user must be busy with
+// exactly the calls at the user's phones.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/unit/protocol/soap_client.h"
@@ -134,11 +137,25 @@ private:
                 read(each);
         for (discreet_call& each : lamps_)
             read(each);
+        for (const discreet_person& each : people_)
+            if (!each.is_outside)
+                check_busy_count(each);
         for (discreet_person& each : people_)
             if (each.client) {
                 read_client(each);
                 read_app(each);
             }
+    }
+
+    // A call that only rings at the user doesn't count.
+    void check_busy_count(const discreet_person& who) {
+        const auto counts = [&](const discreet_call& each) {
+            return each.who == &who && !each.call->is_over() && !each.rings;
+        };
+        const auto expected = static_cast<unsigned>(std::ranges::count_if(calls_, counts));
+        if (const unsigned busy = rig_.user(who.name).calls().busy(); busy != expected)
+            wrong("a user is busy with another number of calls",
+                  lib_string("%s: %u, not %u", who.name, busy, expected));
     }
 
     // ---- Phones and programs

@@ -1,9 +1,10 @@
 // People in three nodes of a PBX's number plan, one of whom has only a mobile, and an outside
 // caller. All phones are simulated. They forward, transfer, park and pick up, and some withhold
-// their number. Displays, client programs, lamps and keys must agree with the program's own record
-// of who is connected.
+// their number. Displays, client programs, lamps, keys and limits of calls must agree with the
+// program's own record of who is connected.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
+#include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
 #include "test/stories/display.h"
 #include "test/stories/named_parties.h"
@@ -50,7 +51,7 @@ public:
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
         rig_.put_entry("max", {{"node", "east"}});
         rig_.put_user("max", "50", {"<fork e164='00171' mobility='mob' hw='cell'/>"});
-        const pbx_phone watcher = rig_.add_account("eve", "60", "", {in_team, rights});
+        watcher_ = rig_.add_account("eve", "60", "", {in_team, rights});
         for (member& each : people_) {
             if (!each.is_user()) {
                 each.phone = line_;
@@ -64,7 +65,7 @@ public:
                                     event_list(fty_event_dialog_info_subscribe{}));
             watches.media = {};
             watches.media.channel = 0;
-            each.lamp.call = watcher.dial(std::move(watches));
+            each.lamp.call = watcher_.dial(std::move(watches));
         }
         const std::string answer =
             console_.call("Initialize", "<user>eve</user><appl>console</appl><vx1100/>");
@@ -78,6 +79,8 @@ public:
             time_passes(pick({1, 3, 10}));
         else if (one_in(25))
             forwards(one_of(people_), one_of(people_));
+        else if (one_in(25))
+            check_limit(one_of(people_));
         else
             acts(one_of(people_));
         check();
@@ -169,7 +172,43 @@ private:
                 check_client_and_lamp(each);
                 check_application(each);
             }
+        for (const member& each : people_)
+            if (each.has != member::device::outside)
+                check_busy_count(each);
         nobody_rings();
+    }
+    // A call that only rings at the member doesn't count.
+    unsigned busy_with(const member& who) {
+        const std::vector<a_talk*> all = talks_.of(who);
+        return std::ranges::count_if(
+            all, [&](const a_talk* each) { return each->answered || each->caller.who == &who; });
+    }
+    void check_busy_count(const member& who) {
+        if (const unsigned busy = rig_.user(who.name).calls().busy(); busy != busy_with(who))
+            wrong("a user is busy with another number of calls",
+                  lib_string("%s: %u, not %u", who.name, busy, busy_with(who)));
+    }
+    void sets_limit(const member& who, std::optional<uint32_t> calls) {
+        rig_.user(who.name).rewrite([&](user_record& record) {
+            record.settings.busy_out = calls;
+            return true;
+        });
+    }
+    // The phone rings for another caller exactly if the member's limit of calls isn't reached.
+    void check_limit(const member& who) {
+        if (!who.is_user() || who.forwards_to)
+            return;
+        const auto limit = static_cast<uint32_t>(1 + below(2));
+        tell(lib_string("%s may have %u calls, and eve calls", who.name, limit));
+        sets_limit(who, limit);
+        const fake_call_ptr out = watcher_.dial(dialled_in("root", who.number, who.node)),
+                            in = who.phone.call();
+        if (!in == (busy_with(who) < limit))
+            wrong(in ? "a busy user is called" : "a user seems to be busy", who.name);
+        if (!in && out->cause() != cause_user_busy)
+            wrong("a caller isn't told that the user is busy", who.name);
+        out->hang_up();
+        sets_limit(who, std::nullopt);
     }
     void check_phone(a_talk& of, const side& at) {
         const side& other = of.peer_of(*at.who);
@@ -675,7 +714,7 @@ private:
     client_rig rig_;
     soap_client console_{rig_.pbx().own_serial(), {.admin = true}};
     std::string session_;
-    pbx_phone line_;
+    pbx_phone line_, watcher_;
     std::array<member, 6> people_{{{"anna", "10"},
                                    {"bob", "20", "west"},
                                    {"carol", "30", "east"},
