@@ -102,6 +102,14 @@ static bool withheld_number_before(const pbx_connector_api& leg, const pbx_conne
            former.digits() == address_seen_by(leg, caller.user()).number.digits();
 }
 
+// True if the caller has dialled a user or an outside line other than the one that answers. At
+// another PBX, anybody may answer.
+static bool answers_for_another(const pbx_connector_api& leg, const pbx_connector_api& caller) {
+    const endpoint_addr& dialled = caller.parties().remote;
+    return caller.user() && leg.user() && !leg.pbx().peers().is_pbx(*leg.user()) &&
+           dialled_by(*caller.user(), dialled.number, dialled.h323).object != leg.user();
+}
+
 void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_conn& conn) {
     const pbx_user* user = leg.user();
     if (!user || user->kind() == user_kind::gateway) {
@@ -120,11 +128,9 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
             leg.parties().own.number.set_restricted(true);
         conn.cn = leg.parties().own.number;
         conn.cn_name = shown_party(leg.pbx(), leg.parties().own).name;
-        const endpoint_addr& dialled = caller.parties().remote;
-        if (caller.user() &&
-            dialled_by(*caller.user(), dialled.number, dialled.h323).object != user)
-            caller.state().note_new_party();
     }
+    if (answers_for_another(leg, caller))
+        caller.state().note_new_party();
     const endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());
     if (conn.cn)
         conn.cn = shown.number;

@@ -100,14 +100,19 @@ TEST_F(pbx_indications, name_a_party_that_is_not_the_called_one) {
     carol.call()->answer();
     EXPECT_EQ(indications(*lamp), "on 32 30>20");
 
-    put_user("carol", "30", {"<cd type='cfu'><ep e164='40'/></cd>"});
     rings->hang_up();
-    bob.dial("30");
-    const fake_call_ptr next = anna.call();
-    next->answer();
-    EXPECT_EQ(indications(*next), "on 32 30>20");
-    dora.call()->answer();
-    EXPECT_EQ(indications(*next), "on 32 40>20");
+    const pbx_phone line = add_gateway();
+    std::vector<fake_call_ptr> lamps;
+    for (const auto& [target, phone] : {std::pair("40", dora), {"0777", line}}) {
+        put_user("carol", "30", {lib_string("<cd type='cfu'><ep e164='%s'/></cd>", target)});
+        const fake_call_ptr out = bob.dial("30");
+        fake_call& shown = *lamps.emplace_back(anna.call());
+        shown.answer();
+        EXPECT_EQ(indications(shown), "on 32 30>20");
+        phone.call()->send(sig_event_conn{.cn = party_number::from_text(target)});
+        EXPECT_EQ(indications(shown), lib_string("on 32 %s>20", target));
+        out->hang_up();
+    }
 }
 
 TEST_F(pbx_indications, that_arrive_while_a_call_closes_open_a_new_one) {
