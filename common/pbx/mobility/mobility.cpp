@@ -2,6 +2,7 @@
 
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/voip/ph_event.h"
 
@@ -181,7 +182,8 @@ bool pbx_mobility_user::hand_over_to(const pbx_user& owner, pbx_connector_api& l
     pbx_connector_api* party = calls_.at(first->second)->party();
     if (!party || party->released() || !may_join(*party, leg.user()))
         return false;
-    leg.xmit(sig_event_conn{});
+    leg.xmit(sig_event_conn{.cn = address_seen_by(*party, leg.user()).number,
+                            .cn_name = shown_party(leg.pbx(), party->parties().own).name});
     return replace_peer(*party, leg);
 }
 
