@@ -1,6 +1,8 @@
 #include "common/pbx/legs/leg_owner.h"
 
 #include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/registrar.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 
@@ -30,6 +32,7 @@ void leg_owner::leave() {
     stop_observing();
     set_counted(false);
     user_->calls().remove_leg(leg_);
+    leg_.pbx().registrations().call_ended(*user_);
     user_ = nullptr;
     leaving_ = false;
 }

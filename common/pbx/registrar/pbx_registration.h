@@ -67,6 +67,8 @@ public:
     void refresh(pbx_user& user, registered_endpoint endpoint);
     const std::optional<std::string>& proved_password() const { return proved_password_; }
     void set_proved_password(std::string password) { proved_password_ = std::move(password); }
+    const packet& aliases() const { return aliases_; } // those confirmed to the endpoint
+    void set_aliases(packet aliases) { aliases_ = std::move(aliases); }
 
 private:
     const context_t reference_;
@@ -75,6 +77,7 @@ private:
     voip_interface* const interface_;
     const shared_signaling sig_;
     registered_endpoint endpoint_;
+    packet aliases_;
     std::optional<std::string> proved_password_; // none if the endpoint was never authenticated
     serial_ref awaiting_;
 };

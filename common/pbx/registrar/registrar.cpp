@@ -52,6 +52,7 @@ pbx_registration& registrar::make(registration_origin from, pbx_user& user,
 }
 
 void registrar::remove(pbx_registration& registration) {
+    staying_.erase(registration.reference());
     if (auto owned = by_reference_.extract(registration.reference())) {
         retire(std::move(owned.mapped()));
         registration.answer({});
@@ -108,6 +109,17 @@ void registrar::turn_away(pbx_registration& registration) {
     if (const context_t reference = registration.setup_reference())
         registration.user().release_calls(reference);
     remove(registration);
+}
+
+void registrar::call_ended(const pbx_user& user) {
+    if (staying_.empty())
+        return;
+    for (const pbx_registration* registration : user.registrations().all())
+        if (const context_t reference = registration->reference();
+            staying_.contains(reference) && !user.has_calls(reference)) {
+            staying_.erase(reference);
+            verify(*registration);
+        }
 }
 
 // A stack can only unregister all endpoints at an address. If other endpoints share the address,

@@ -48,6 +48,7 @@ public:
     void verify_all();
     void follow_devices(pbx_user& user); // adapts the registrations to the user's devices
     void release(pbx_user& user); // removes the user's registrations, and notifies their endpoints
+    void call_ended(const pbx_user& user); // the user's phones may now register again
 
 private:
     void on_discovery(ras_event_discovery& e, voip_interface& interface);
@@ -78,6 +79,8 @@ private:
     // Number of endpoints at each address.
     std::map<std::pair<ip_addr, uint16_t>, unsigned> at_address_;
     std::multimap<const pbx_user*, std::unique_ptr<user_signaling>> signalings_;
+    // Phones that must register again, here or at another PBX, when their calls have ended.
+    std::set<context_t> staying_;
 };
 
 } // namespace tarv_os

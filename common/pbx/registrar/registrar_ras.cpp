@@ -65,6 +65,14 @@ static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const adm
     return admission::of(pbx, alone).user == found.user;
 }
 
+// A stack forgets the calls of an endpoint that must register again under another name or at
+// another PBX, so a phone does this after its calls. A gateway does it at once: it may always have
+// calls.
+static bool may_stay(const pbx_registration& known) {
+    const pbx_user& user = known.user();
+    return user.kind() == user_kind::user && user.has_calls(known.reference());
+}
+
 // Repeats the admission: there may have been no discovery, or its result may be outdated.
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
@@ -79,6 +87,18 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     const bool admitted = found.user && interface.sig() && (known || !e.verify) &&
                           (found.password.empty() || authenticated || e.addr == in_the_device) &&
                           pbx_.store().admin().access.admits(e.addr, authenticated);
+    const auto confirm = [&](const pbx_registration& registration) {
+        interface.send_ras(ras_event_registration_confirm{.context = e.context,
+                                                          .reference = registration.reference(),
+                                                          .sig = interface.sig().get(),
+                                                          .alias = registration.aliases(),
+                                                          .verify = e.verify});
+    };
+    const bool stays = known && may_stay(*known);
+    if (stays && !ip_addr_is_any(found.elsewhere)) {
+        staying_.insert(known->reference());
+        return confirm(*known);
+    }
     if (!admitted) {
         if (known)
             turn_away(*known);
@@ -101,12 +121,12 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                                   &interface, interface.sig(), endpoint);
     if (authenticated)
         registration.set_proved_password(found.password);
-    // Confirm before the observers are notified: they may call the endpoint at once.
-    interface.send_ras(ras_event_registration_confirm{.context = e.context,
-                                                      .reference = registration.reference(),
-                                                      .sig = interface.sig().get(),
-                                                      .alias = aliases_for(*found.user, e.alias),
-                                                      .verify = e.verify});
+    if (packet aliases = aliases_for(*found.user, e.alias);
+        !stays || aliases.equal(registration.aliases()))
+        registration.set_aliases(std::move(aliases));
+    else
+        staying_.insert(registration.reference());
+    confirm(registration); // before the observers are notified: they may call the endpoint at once
     if (known)
         refresh(registration, *found.user, std::move(endpoint));
     else

@@ -98,26 +98,59 @@ TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
     }
 }
 
+// The phone registers again when its call has ended.
+TEST_F(pbx_stacks, a_new_number_ends_no_call) {
+    put_anna("add", "");
+    box.put_user("bob", "20");
+    h323_line& anna = a.add_line(account(a.provider(), "anna", ""));
+    h323_line& bob = a.add_line(account(a.provider(), "bob", ""));
+    app_call& out = anna.dial(pbx_phone::setup_to("20"));
+    app_call& in = bob.accept();
+    in.send(sig_event_conn{.media = app_media(channels_command::select)});
+    const auto number = [&] {
+        run_for(60 * ticks_per_second);
+        return alias_list_entries(anna.last<ras_event_registration_up>().alias).back().value;
+    };
+    box.put_entry("Anna", {{"e164", "11"}});
+    EXPECT_EQ(number(), "10");
+    EXPECT_EQ(out.received_until_release(), "SIG_CONN");
+    in.send(sig_event_rel{});
+    EXPECT_EQ(number(), "11");
+}
+
+// The phones return to the active PBX when their calls have ended.
 TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     h323_device spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
     started_pbx standby("PBX1", "/mode standby /gk-id pbx.example /standby 192.0.2.2", "", "SPARE");
     pbx_admin_client(standby).command("<add><admin pwd='master'/></add>");
     standby.put_user("anna", "10");
+    standby.put_user("bob", "20");
     put_anna("add", "");
+    box.put_user("bob", "20");
     run_for(60 * ticks_per_second);
     ASSERT_TRUE(standby.pbx().peers().master_registered());
 
-    signaling_config both = account(a.provider(), "anna", "");
-    both.alt_gk = spare.addr;
-    a.add_line(both);
+    const auto add_phone = [&](const char* name) -> h323_line& {
+        signaling_config both = account(a.provider(), name, "");
+        both.alt_gk = spare.addr;
+        return a.add_line(both);
+    };
+    h323_line &anna = add_phone("anna"), &bob = add_phone("bob");
     const auto phones_at_standby = [&] { return standby.user("anna").registrations().count(); };
     EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
 
     net.unplug(b.addr);
     run_for(600 * ticks_per_second);
     EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(0ul, 1ul));
+    app_call& out = anna.dial(pbx_phone::setup_to("20"));
+    app_call& in = bob.accept();
+    in.send(sig_event_conn{.media = app_media(channels_command::select)});
     net.plug_in(b.addr);
     run_for(600 * ticks_per_second);
+    EXPECT_EQ(out.received_until_release(), "SIG_CONN");
+    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(0ul, 1ul));
+    in.send(sig_event_rel{});
+    run_for(60 * ticks_per_second);
     EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
 }
 
