@@ -96,14 +96,17 @@ void pbx_transfering::failed(const cause_ie& cause, const pbx_connector_api* ref
     transferred_.release(cause);
 }
 
+// A user gets transferred parties back one at a time, the oldest transfer first.
 bool pbx_transfering::has_turn() const {
     const auto& all = transferred_.pbx().router().transfers().under_way;
-    const auto [first, last] = all.equal_range(place_->first);
-    const auto any = [](auto from, auto to, phase in) {
-        return std::any_of(from, to, [&](const auto& other) { return other.second->phase_ == in; });
-    };
-    return !any(first, last, phase::calling_back) &&
-           !any(first, decltype(first)(place_), phase::waiting);
+    bool is_older = true;
+    for (auto [other, last] = all.equal_range(place_->first); other != last; ++other) {
+        is_older = is_older && other != place_;
+        const phase now = other->second->phase_;
+        if (now == phase::calling_back || (is_older && now == phase::waiting))
+            return false;
+    }
+    return true;
 }
 
 void pbx_transfering::call_back() {
