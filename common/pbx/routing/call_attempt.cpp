@@ -30,12 +30,13 @@ call_attempt::call_attempt(pbx_connector_api& leg, routed_setup routed)
     : pbx_(leg.pbx()), caller_(&leg), routed_(std::move(routed)),
       incomplete_timer_(
           pbx_, [this] { on_incomplete(); }, at_first_start),
+      reply_timers_(pbx_, [this] { on_no_reply(); }),
       fork_timer_(
           pbx_, [this] { ring_next_forks(); }, at_first_start) {}
 
 void call_attempt::end() {
     incomplete_timer_.stop_if_pending();
-    stop_awaiting_reply();
+    reply_timers_.stop();
     fork_timer_.stop_if_pending();
     remove();
 }
@@ -89,7 +90,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
 
     digits_ = digits::complete;
     incomplete_timer_.stop_if_pending();
-    stop_awaiting_reply();
+    reply_timers_.stop();
     wait_for_next_forks();
     for (pbx_connector_api* former : before)
         if (former->links().calling_leg() == &caller())
@@ -254,35 +255,13 @@ uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     return seconds ? seconds * ticks_per_second : pbx_.settings().cfnr;
 }
 
-// Each of the user's phones has a time for its answer, which begins when the phone reports that it
-// proceeds, and again when it reports that it rings. The first time to end diverts the call. Forks
-// have a time only while no phone has one.
 void call_attempt::called_leg_proceeds(const pbx_connector_api& called_leg) {
     const pbx_user* user = callee();
-    const auto own = no_reply_timers_.find(called_leg.id());
-    if (!user || (called_leg.user() != user && own == no_reply_timers_.end() && awaits_reply()))
-        return;
-    if (const uint32_t ticks = no_reply_time(*user))
-        no_reply_timers_.try_emplace(called_leg.id(), pbx_, [this] { on_no_reply(); })
-            .first->second.start(ticks);
-}
-
-bool call_attempt::awaits_reply() const {
-    return std::ranges::any_of(no_reply_timers_,
-                               [](const auto& each) { return each.second.is_pending(); });
-}
-
-void call_attempt::stop_awaiting_reply() {
-    for (auto& [leg_id, timer] : no_reply_timers_)
-        timer.stop_if_pending();
-}
-
-// The user's other phones have times of their own. The last one's time also counts for forks.
-void call_attempt::stop_awaiting_reply_of(const pbx_connector_api& called_leg) {
-    const auto own = no_reply_timers_.find(called_leg.id());
-    const auto is_pending = [](const auto& each) { return each.second.is_pending(); };
-    if (own != no_reply_timers_.end() && std::ranges::count_if(no_reply_timers_, is_pending) > 1)
-        own->second.stop_if_pending();
+    const uint32_t ticks = user ? no_reply_time(*user) : 0;
+    if (ticks && called_leg.user() == user)
+        reply_timers_.start_for_phone(called_leg.id(), ticks);
+    else if (ticks)
+        reply_timers_.start_for_fork(called_leg.id(), ticks);
 }
 
 void call_attempt::on_no_reply() {
@@ -294,7 +273,7 @@ void call_attempt::on_no_reply() {
 // ---- Failure
 
 bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, cause_ie& cause) {
-    stop_awaiting_reply_of(called_leg);
+    reply_timers_.leg_failed(called_leg.id());
     found_busy_ |= cause.is(cause_user_busy);
     if (placing_ != placing::no) {
         placing_ = placing::has_lost_a_leg;
@@ -345,7 +324,7 @@ bool call_attempt::divert_after_failure(pbx_user& user, const cause_ie& cause, b
 }
 
 void call_attempt::stop_ringing() {
-    stop_awaiting_reply();
+    reply_timers_.stop();
     fork_timer_.stop_if_pending();
     for (pbx_connector_api* called_leg : caller().links().called_legs())
         unlink_and_release(*called_leg);

@@ -3,12 +3,11 @@
 
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_timer.h"
+#include "common/pbx/reply_timers.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/users/pbx_user.h"
-
-#include <map>
 
 namespace tarv_os {
 
@@ -82,10 +81,7 @@ private:
     bool wants_more_digits() const;
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;
-    bool awaits_reply() const;
     void on_no_reply();
-    void stop_awaiting_reply();
-    void stop_awaiting_reply_of(const pbx_connector_api& called_leg);
     void ring_remaining_forks();
     bool call_original_user();
     bool divert_after_failure(pbx_user& user, const cause_ie& cause, bool declined);
@@ -124,7 +120,7 @@ private:
     bool found_busy_ = false;
     std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
     pbx_timer incomplete_timer_;
-    std::map<uint32_t, pbx_timer> no_reply_timers_; // by the id of the called leg
+    reply_timers reply_timers_;
     pbx_timer fork_timer_;
 };
 
