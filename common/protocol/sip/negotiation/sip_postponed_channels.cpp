@@ -7,17 +7,17 @@
 
 namespace tarv_os {
 
-// The postponed offer has the same port as the answer, but an older key and older ICE credentials.
-// The answer may refuse the first of several streams.
+// The postponed channels have the same port as the answer, but an older key and older ICE
+// credentials. The answer may refuse the first of several streams.
 void sip_postponed_channels::drop_if_answered(const channels& answer) {
     if (has_assumed_answer())
         return drop();
     const auto open = std::ranges::find_if(answer.coders, entry_has_port);
-    if (!given_ || given_->command != channels_command::proposal || open == answer.coders.end())
+    if (!given_ || open == answer.coders.end())
         return;
-    const channels offer = channels::decode(given_->channels);
-    if (std::ranges::any_of(offer.coders, [&](const coder_entry& offered) {
-            return offered.coder == open->coder && entries_share_address(offered, *open);
+    const channels earlier = channels::decode(given_->channels);
+    if (std::ranges::any_of(earlier.coders, [&](const coder_entry& entry) {
+            return entry.coder == open->coder && entries_share_address(entry, *open);
         }))
         drop();
 }

@@ -19,7 +19,7 @@ public:
         return given_ && given_->refusal == media_refusal::unanswered;
     }
     void drop() { given_.reset(); }
-    // Drops an assumed answer, and an offer that this answer has overtaken.
+    // Drops an assumed answer, and channels that this answer has overtaken.
     void drop_if_answered(const channels& answer);
     // Sends the kept channels to the call again. Returns false if there are none. `handler` is only
     // used in traces.

@@ -452,6 +452,24 @@ TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
+// The peer would otherwise be offered the older key again.
+TEST(sip_media, an_answer_replaces_older_channels_that_wait) {
+    for (const channels_command older : {proposal, select}) {
+        SCOPED_TRACE(channel_command_name(older));
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        const auto media_in = [](unsigned version, channels_command command) {
+            return sig_event_channels{
+                .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002 RTP/AVP 8", version), command)};
+        };
+        app.send(sig_event_channels{.media = {.command = request}});
+        app.send(media_in(1, older));
+        rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+        app.send(media_in(2, select));
+        EXPECT_EQ(rig.sent(), "INVITE ACK");
+    }
+}
+
 // A phone that is on hold only offers to listen. If a transfer has ended the hold, its new party
 // must hear it.
 TEST(sip_media, the_first_offer_to_a_new_party_has_both_directions) {
