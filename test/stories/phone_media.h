@@ -16,6 +16,15 @@ struct phone_abilities {
     // weren't held.
     enum class when_held : uint8_t { listens, is_silent, takes_no_notice } held = {};
     bool offers_less_when_held = false; // doesn't offer to send while the peer holds the call
+    bool takes_video = false;           // accepts video, too
+
+    bool takes(const sdp_stream& offered) const { // true for video with the phone's profile
+        return takes_video && offered.port &&
+               std::ranges::any_of(streams, [&](const sdp_stream& each) {
+                   return each.is_video() && offered.is_video() &&
+                          each.is_secure() == offered.is_secure();
+               });
+    }
 
     bool has_audio(bool secure) const {
         return std::ranges::any_of(streams, [&](const sdp_stream& each) {
@@ -46,12 +55,12 @@ public:
     void move_to(unsigned port) { port_ = port; }
 
     std::string offer() {
-        reopen_audio();
+        reopen_streams();
         const bool sends = wants.sends && !(is_held_ && phone_.offers_less_when_held);
         return describe({sends, wants.receives});
     }
     std::string offer_all() { // the offer that follows an offerless INVITE
-        reopen_audio();
+        reopen_streams();
         return describe(wants);
     }
     std::string answer(const sdp_description& offer) {
@@ -62,7 +71,8 @@ public:
         streams_.clear();
         for (const sdp_stream& each : offer.streams) {
             const bool taken = &each == chosen;
-            streams_.push_back({each.kind, taken ? profile(each) + " 8" : each.formats, taken});
+            streams_.push_back({each.kind, taken ? profile(each) + " 8" : each.formats,
+                                taken || phone_.takes(each)});
         }
         theirs_ = offer;
         const media_direction peer_wants = chosen->direction;
@@ -108,6 +118,20 @@ public:
     // These functions return the SRTP keys of both sides, or "" for plain RTP.
     std::string own_key() const { return streams_[audio()].is_secure() ? key_ : ""; }
     std::string peer_key() const { return theirs_.text.empty() ? "" : peer_audio().key; }
+    // These functions return the place and key of the peer's video, as this phone knows them, and
+    // of its own: "192.0.2.61:6102 inline:...". They return "" if there is none.
+    std::string peer_video() const {
+        const size_t i = video();
+        return i == streams_.size() ? ""
+                                    : lib_string("%s:%u %s", theirs_.streams[i].addr,
+                                                 theirs_.streams[i].port, theirs_.streams[i].key);
+    }
+    std::string own_video() const {
+        const size_t i = video();
+        return i == streams_.size() ? ""
+                                    : lib_string("%s:%u %s", addr_, port_of(i),
+                                                 streams_[i].is_secure() ? video_key() : "");
+    }
 
 private:
     static std::string profile(const sdp_stream& of) {
@@ -118,6 +142,16 @@ private:
                                    streams_.begin());
     }
     const sdp_stream& peer_audio() const { return theirs_.streams[audio()]; }
+    size_t video() const { // the place of the video that both sides have accepted
+        size_t i = 0;
+        while (i < streams_.size() && !(phone_.takes(streams_[i]) && i < theirs_.streams.size() &&
+                                        theirs_.streams[i].port))
+            ++i;
+        return i;
+    }
+    std::string video_key() const {
+        return "inline:" + std::string(36, 'V') + lib_string("%u", 1000 + number_);
+    }
     media_direction answer_to(media_direction peer_wants) const {
         using enum phone_abilities::when_held;
         if (peer_wants == media_direction{} || phone_.held == listens)
@@ -131,8 +165,11 @@ private:
             return each.is_audio() && each.is_secure() == secure;
         });
     }
-    // Offers the audio stream that was refused last time again, in the same place.
-    void reopen_audio() {
+    // Offers the streams that were refused last time again, in the same place.
+    void reopen_streams() {
+        for (sdp_stream& each : streams_)
+            if (phone_.takes({each.kind, each.formats, 1}))
+                each.port = 1;
         for (sdp_stream& each : streams_)
             if (each.kind == "audio" && phone_.has_audio(each.is_secure()) &&
                 !offers_audio(each.is_secure()))
@@ -149,8 +186,11 @@ private:
             const sdp_stream& each = streams_[i];
             media +=
                 lib_string("m=%s %u %s\r\n", each.kind, each.port ? port_of(i) : 0, each.formats);
-            if (each.is_audio() && each.is_secure())
-                media += lib_string("a=crypto:1 %s %s\r\n", srtp_suite_of_phones, key_);
+            if ((each.is_audio() || phone_.takes(each)) && each.is_secure())
+                media += lib_string("a=crypto:1 %s %s\r\n", srtp_suite_of_phones,
+                                    each.is_audio() ? key_ : video_key());
+            if (phone_.takes(each))
+                media += "a=rtpmap:99 H264/90000\r\n";
             if (each.is_audio())
                 media += lib_string("a=%s\r\n", direction.text());
         }

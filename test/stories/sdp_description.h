@@ -33,6 +33,7 @@ struct sdp_stream {
     std::string key = {}; // SRTP key for the media that the author of this SDP sends
 
     bool is_audio() const { return kind == "audio" && port; }
+    bool is_video() const { return kind == "video"; }
     bool is_secure() const { return formats.starts_with("RTP/SAVP"); }
 };
 

@@ -78,6 +78,8 @@ private:
             else if (one_in(2))
                 std::swap(secure[0], secure[1]);
         }
+        if (video_) // all phones show it, so that it stays after a transfer
+            streams = {{"audio", "RTP/SAVP 8", 1}, {"video", video_, 1}};
         const int slowness = one_in(3) ? pick({20, 50, 80}) : 0;
         std::string kinds;
         for (const sdp_stream& each : streams)
@@ -96,7 +98,7 @@ private:
         const auto host = static_cast<uint8_t>(60 + (&who - people_.data()));
         who.phone = std::make_unique<sip_phone>(
             rig_.net, who.name, host, rig_.b.addr,
-            phone_abilities{streams, new_keys, held, offers_less}, slowness);
+            phone_abilities{streams, new_keys, held, offers_less, video_ != nullptr}, slowness);
         who.phone->enroll();
     }
     void loses_messages() {
@@ -158,6 +160,11 @@ private:
                               lib_string("%s to %s: '%s', not '%s'", side.who->name,
                                          other.who->name, side.call->own_key(),
                                          other.call->peer_key()));
+                    if (side.call->peer_video() != other.call->own_video())
+                        wrong("knows other video than the other has",
+                              lib_string("%s to %s: '%s', not '%s'", side.who->name,
+                                         other.who->name, side.call->peer_video(),
+                                         other.call->own_video()));
                 }
     }
 
@@ -177,7 +184,7 @@ private:
             return;
         if (held)
             return one_in(2) ? joins(who, *held, *active) : void();
-        switch (below(9)) {
+        switch (below(10)) {
         case 0:
             return hangs_up(who, *active);
         case 1:
@@ -193,6 +200,8 @@ private:
         case 6:
             tell(lib_string("%s moves his sound to another port", who.name));
             return who.phone->moves(*active->of(who).call);
+        case 7:
+            return both_hold(active->of(who), active->peer_of(who));
         default:
             tell(lib_string("%s offers the same again", who.name));
             return who.phone->offer(*active->of(who).call);
@@ -232,6 +241,35 @@ private:
         held.of(who).holds = false;
         who.phone->offer(*held.of(who).call);
     }
+    // Both hold each other, and retrieve at nearly the same time.
+    void both_hold(const a_talk::side& first, const a_talk::side& second) {
+        tell(lib_string("%s and %s hold each other for a moment", first.who->name,
+                        second.who->name));
+        for (const a_talk::side& each : {first, second}) {
+            settle();
+            each.call->wants = pick({media_direction{true, false}, {false, false}});
+            each.who->phone->offer(*each.call);
+        }
+        settle();
+        for (const a_talk::side& each : {first, second}) {
+            each.call->wants = {};
+            each.who->phone->offer(*each.call);
+            follow(pick({0, 5, 10, 20, 40}));
+        }
+    }
+    // Begins to change a call just before it is transferred.
+    void changes_media(const a_talk::side& one) {
+        if (one_in(2))
+            return;
+        tell(lib_string("  %s changes its media just before", one.who->name));
+        if (one_in(3))
+            one.who->phone->ask_for_offer(*one.call);
+        else if (one_in(2))
+            one.who->phone->moves(*one.call);
+        else
+            one.who->phone->offer(*one.call);
+        follow(pick({0, 5, 10, 30}));
+    }
     void hangs_up(sip_user& who, a_talk& one) {
         settle();
         a_talk ended = talks_.take(one);
@@ -257,6 +295,8 @@ private:
         sip_phone::call &mine = *first.of(who).call, &mine_too = *second.of(who).call;
         const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
+        changes_media(one);
+        changes_media(other);
         who.phone->refer(mine, sip_phone::place_of(mine_too));
         talks_.push_back({one, other, true});
         settle();
@@ -276,6 +316,9 @@ private:
     // in common.
     const std::vector<const char*> sounds_ =
         pick({std::vector{""}, {"", "both"}, {"SRTP", "both"}});
+    // In some stories all phones have SRTP and video, which has a key of its own or none.
+    const char* const video_ =
+        pick<const char*>({nullptr, nullptr, nullptr, nullptr, "RTP/SAVP 99", "RTP/AVP 99"});
     h323_rig rig_;
     memory_vars vars_;
     const std::unique_ptr<module_entity> module_ = start_module<module_entity>(
