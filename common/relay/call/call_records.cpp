@@ -202,7 +202,8 @@ bool call_records::wants_record(const std::string& word, const relay_entity& cal
         return one && (one->incoming.no_cdr || one->outgoing.no_cdr);
     };
     const cdr_mode mode = options_.records;
-    return mode != cdr_mode::no && !suppresses(&call) && !suppresses(call.transfer.peer) &&
+    return mode != cdr_mode::no && !call.outgoing.is_transfer_target && !suppresses(&call) &&
+           !suppresses(call.transfer.peer) &&
            (mode == cdr_mode::all || word.starts_with("Rel") || word.starts_with("X"));
 }
 

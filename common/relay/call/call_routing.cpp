@@ -293,6 +293,7 @@ void send_held_setup(relay_entity& call) {
                 send_dtmf(leg, digit);
     }
     digits.erase(0, digits.starts_with(','));
+    leg.is_transfer_target = call.transfer.at == call_transfer::step::rerouting;
     call.relay.records.call_event("Call", leg);
 }
 

@@ -183,6 +183,7 @@ private:
 
     void on_conn(sig_event_conn& e) {
         call_.progress.connect();
+        from_.is_transfer_target = false;
         pass_facilities(from_, event_);
         from_.url = e.url;
         relay_.records.call_event("Connect", from_);

@@ -49,7 +49,9 @@ struct leg_properties {
     bool paused = false; // the channel waits for CHANNEL_UNPAUSE
     bool in_band_info = false;
     bool disconnect_sent = false, release_pending = false;
-    bool no_cdr = false;
+    bool no_cdr = false; // a transfer has ended the call, and its last record has been sent
+    // A transfer has called the party, which hasn't answered. Such a call isn't recorded yet.
+    bool is_transfer_target = false;
     std::optional<tone> playing;
     call_link<relay_connector> replaces; // leg to be released when this one is answered
     uint32_t changes_at_once = 0;        // how often the party was replaced within one second

@@ -52,7 +52,16 @@ TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
 
 TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_rings) {
     services_rig rig;
+    const auto recorded = [&rig] {
+        std::string events;
+        const std::string records = rig.relay.recorded();
+        for (std::string_view record : str::split(records, '\n'))
+            if (const auto word = str::after_prefix(str::take_until(record, "&"), "?event="))
+                (events += *word) += ' ';
+        return events;
+    };
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+    std::ignore = recorded();
     user->send_facility(fty_event_remote_hold{});
     user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     EXPECT_EQ(transferred->received(),
@@ -66,6 +75,9 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
     EXPECT_EQ(user->received(), "SIG_REL(FTY_CT_INITIATE_RESULT)");
     EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
     EXPECT_TRUE(transferred->reconnected_with(*target));
+    target->answer();
+    target->hang_up();
+    EXPECT_EQ(recorded(), "A:Rel B:Connect B:Rel A:Rel ");
 }
 
 // If the transfer has an identity, the device that joins the calls notifies the party of the
