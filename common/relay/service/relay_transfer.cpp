@@ -89,9 +89,13 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     renumber(continuing);
     record_join(ending, continuing, end);
 
-    for (relay_connector* leg : {&continuing.incoming, &continuing.outgoing})
-        if (const ucs2_text& name = leg->other().src_name; leg->local || name)
-            leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, name}});
+    for (relay_connector* leg : {&continuing.incoming, &continuing.outgoing}) {
+        const relay_connector& party = leg->other();
+        if (party.remote.is_restricted()) // H.450.2 can't send a number as withheld
+            leg->send_facility(fty_event_ct_complete{});
+        else if (leg->local || party.src_name)
+            leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, party.src_name}});
+    }
     if (ending.progress.is(relay_call_state::clearing) ||
         continuing.progress.is(relay_call_state::clearing))
         for (relay_connector* leg :
@@ -439,8 +443,10 @@ private:
     void on_complete(fty_event_ct_complete& e) {
         const int64_t last_change = call.progress.dates().connected;
         party_number& number = e.redirection.number;
-        change_party(from, map_at(from, map_direction::in, number_role::calling, number),
-                     e.redirection.name);
+        party_number now = map_at(from, map_direction::in, number_role::calling, number);
+        if (!now && !e.redirection.name) // the new party withholds its number
+            now.set_restricted(true);
+        change_party(from, std::move(now), e.redirection.name);
         count_change(last_change);
         if (from.changes_at_once > most_changes_a_second) {
             for (relay_connector* leg : {&call.outgoing, &call.incoming})
