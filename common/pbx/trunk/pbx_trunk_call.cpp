@@ -23,6 +23,18 @@ const cause_ie* clearing_cause(const event& e) { // null for an event that clear
     return rel ? &rel->cause : nullptr;
 }
 
+// Changes the numbers of those who have diverted or transferred a call from the line.
+void number_other_parties(std::vector<event>& facilities, auto change) {
+    for (event& each : facilities) {
+        if (auto* diversion = each.as<fty_event_diverting_leg2>()) {
+            change(diversion->diverting.number);
+            change(diversion->original_called.number);
+        } else if (auto* transfer = each.as<fty_event_ct_setup>()) {
+            change(transfer->transferring);
+        }
+    }
+}
+
 void number_new_party(packet_list& facilities, auto number_at_line) {
     std::vector<event> all = fty_packets_to_events(facilities);
     bool changed = false;
@@ -179,6 +191,10 @@ void pbx_trunk_call::accept_from_line(sig_event_setup& setup) {
     pbx_connector_api& line = *leg();
     setup.cgpn = config().public_from_line(setup.cgpn, trunk_.user().calling_number().digits());
     line.parties().own.set_number(setup.cgpn);
+    number_other_parties(line.setup().facilities, [this](party_number& number) {
+        if (number.digit_count())
+            trunk_.adapt_connected_number(number);
+    });
     if (config().no_resp.is_set() && line.marks().has_media)
         line.setup().facilities.emplace_back(fty_event_tarvelonics_pbx_control{.control = 1});
     if (config().no_name) {
