@@ -10,7 +10,7 @@ struct phone_display {
     bool is_held = false;
 };
 
-inline phone_display display_of(fake_call& call, const std::string& dialled) {
+inline phone_display display_of(auto& call, const std::string& dialled) {
     phone_display shown{dialled};
     const auto show = [&](const party_number& number) {
         shown.number = number.is_restricted() ? "" : std::string(number.digits());

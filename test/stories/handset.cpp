@@ -9,9 +9,11 @@ namespace tarv_os {
 namespace {
 
 struct desk {
-    const char *name, *number;
+    const char *name, *number; // as dialled by Anna
     h323_line* phone;
-    agreeing_party* call = nullptr; // the phone's call with the handset
+    agreeing_party* call = nullptr;         // the phone's call with the handset
+    const agreeing_party* secret = nullptr; // the call in which the phone withholds its number
+    bool is_secret() const { return call && call == secret; }
 };
 
 class handset : public story {
@@ -98,12 +100,21 @@ private:
             wrong("the handset's call has ended");
         if (!is_heard_by(*active_->call))
             wrong("isn't heard", active_->name);
-        const std::string shown = display();
-        const bool is_empty = shown.find_first_not_of("\f\r\n") == shown.npos;
-        if (!is_empty && !waiting_ && !str::contains(shown, active_->name) &&
-            !str::contains(shown, active_->number))
-            wrong("the display shows another party",
-                  lib_string("not %s: %s", active_->name, shown));
+        check_display(waiting_ ? *waiting_ : *active_);
+    }
+    // The display shows the other party's name, number or both, or stars if the number is withheld.
+    // The number must be the one that Anna would dial.
+    void check_display(const desk& party) const {
+        const std::string shown = display(), separators = "\f\r\n!>";
+        for (size_t at = 0, end; (at = shown.find_first_not_of(separators, at)) != shown.npos;
+             at = end) {
+            end = std::min(shown.find_first_of(separators, at), shown.size());
+            const std::string line = shown.substr(at, end - at);
+            if (party.is_secret() ? line != "************"
+                                  : line != party.name && line != party.number)
+                wrong("the display shows another party",
+                      lib_string("not %s: %s", party.name, shown));
+        }
     }
 
     // ---- Anna's actions
@@ -141,8 +152,17 @@ private:
     }
     void is_called_by(desk& other) {
         tell(lib_string("%s calls anna, who answers", other.name));
-        other.call = &rig_.dial(*other.phone, "10");
+        calls_anna(other);
         rings(other);
+    }
+    void calls_anna(desk& who) {
+        const bool is_secret = one_in(3);
+        if (is_secret)
+            tell("and withholds the number");
+        who.call = &rig_.dial(*who.phone, {.cgpn = party_number::from_text(is_secret ? "R" : ""),
+                                           .cdpn = party_number::from_text("10"),
+                                           .sending_complete = true});
+        who.secret = is_secret ? who.call : nullptr;
     }
     void rings(desk& caller) {
         anna_ = radio_->ringing(ipei);
@@ -221,7 +241,7 @@ private:
             if (held_)
                 return joins();
             tell(lib_string("%s calls anna and waits", other->name));
-            other->call = &rig_.dial(*other->phone, "10");
+            calls_anna(*other);
             waiting_ = other;
             return rig_.wait(200);
         case 3:
@@ -264,13 +284,21 @@ private:
             left.call.close();
     }
 
+    // Dora is in another node of the number plan.
+    h323_line& adds_dora() {
+        rig_.put_entry(
+            "west",
+            {{"h323", "west"}, {"e164", "6"}, {"node", "root"}, {"pbx", "<pseudo type='loc'/>"}});
+        rig_.put_entry("dora", {{"node", "west"}});
+        return rig_.add_phone("dora", "40");
+    }
+
     const bool has_sip_ = one_in(2); // the DECT system uses SIP towards the PBX
     dect_office rig_{has_sip_ ? "/prot SIP" : "",
                      has_sip_ ? dect_office::stacks::sip : dect_office::stacks::h323};
     dect_device &kitchen_ = rig_.kitchen, &lobby_ = rig_.add_radio(2);
-    std::array<desk, 3> desks_{{{"bob", "20", &rig_.bob},
-                                {"carl", "30", &rig_.carl},
-                                {"dora", "40", &rig_.add_phone("dora", "40")}}};
+    std::array<desk, 3> desks_{
+        {{"bob", "20", &rig_.bob}, {"carl", "30", &rig_.carl}, {"dora", "640", &adds_dora()}}};
     dect_device* radio_ = &kitchen_;
     fake_call_ptr anna_; // the handset's call at its radio, which is the same for all parties
     desk *active_ = nullptr, *held_ = nullptr, *waiting_ = nullptr;

@@ -12,7 +12,7 @@
 namespace tarv_os {
 
 // Calls `visit` with the event, number and name of each party in a call's events.
-inline void visit_parties(fake_call& call, auto visit) {
+inline void visit_parties(auto& call, auto visit) {
     for (event& e : call.events) {
         if (const auto* setup = e.as<sig_event_setup>())
             visit(e, setup->cgpn, setup->source_email);

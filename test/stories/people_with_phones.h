@@ -3,6 +3,9 @@
 // the network.
 #pragma once
 
+#include "test/stories/display.h"
+#include "test/stories/named_parties.h"
+#include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
 #include "test/unit/system/desk_phone.h"
@@ -12,11 +15,14 @@ namespace tarv_os {
 struct phone_user {
     const char *name, *number, *password = "";
     bool is_outside = false; // a phone outside the PBX can't transfer to a number
+    // Withholds the number in each call. Nobody dials this number.
+    bool is_secret = false;
     // A conference room, which answers immediately and has any number of calls.
     bool is_room = false;
     bool plays_music = false; // a source of music on hold
     bool holds_by_notice = false;
     bool is_person() const { return !is_room && !plays_music; }
+    bool is_dialled() const { return !is_secret && !plays_music; }
     std::unique_ptr<desk_phone> phone = {};
 };
 
@@ -31,6 +37,13 @@ protected:
     virtual std::string number_at(const phone_user&, const phone_user& other) const {
         return other.number;
     }
+    // Returns true if `who` reaches the other person by dialling the number.
+    virtual bool leads_to(std::string_view number, const phone_user& who,
+                          const phone_user& other) const {
+        return number == number_at(who, other);
+    }
+    // Returns the person to whom calls of the other one are forwarded, or the other one.
+    virtual phone_user& reached(phone_user& other) { return other; }
 
     virtual void waits(uint32_t ticks) { run_for(ticks); }
     phone_user& somebody() {
@@ -90,6 +103,10 @@ protected:
         return heard;
     }
     void check() {
+        for (phone_user& each : people_)
+            if (each.is_person())
+                for (conversation* open : each.phone->open_calls())
+                    check_parties(each, *open);
         std::map<conversation*, std::string> heard = received_audio();
         for (const a_talk& each : talks_)
             for (const auto& [side, other] :
@@ -99,6 +116,8 @@ protected:
                     wrong("a call has ended", names);
                 if (!each.answered)
                     continue;
+                if (side.who->is_person())
+                    check_display(side, other);
                 const std::string& sound = heard[side.call];
                 if (each.is_held() && !may_hear_on_hold(side, other, sound))
                     wrong(side.who->is_room ? "a conference hears who holds"
@@ -109,6 +128,36 @@ protected:
                 if (!each.is_held() && sound != std::string(1, letters_[other.call]))
                     wrong("don't hear each other", names + " hears '" + sound + "'");
             }
+    }
+    // Dialling the number that a phone shows leads to the other party. It shows none if that party
+    // withholds it.
+    void check_display(const a_talk::side& at, const a_talk::side& other) {
+        const std::string shown = display_of(*at.call, dialled_[at.call]).number;
+        if (secret_.contains(other.call) ? !shown.empty() : !leads_to(shown, *at.who, *other.who))
+            wrong("a phone shows a wrong number",
+                  lib_string("%s with %s: '%s'", at.who->name, other.who->name, shown));
+    }
+    // Each number that a phone or a lamp shows leads to somebody: if there is a name, to that
+    // person. The person whose number is always withheld isn't named to others.
+    void check_parties(const phone_user& at, conversation& of) {
+        visit_parties(of, [&](const event& e, const party_number& number, const ucs2_text& name) {
+            const auto has_that_name = [&](const phone_user& each) {
+                return str::equal_nocase(name.utf8(), each.name);
+            };
+            const bool is_named = std::ranges::any_of(people_, has_that_name);
+            const bool leads = std::ranges::any_of(people_, [&](const phone_user& each) {
+                return (!is_named || has_that_name(each)) && leads_to(number.digits(), at, each);
+            });
+            if (number.digit_count() && !number.is_restricted() && !leads)
+                wrong(lib_string("a number in %s leads elsewhere", e.type()->name),
+                      lib_string("%s sees %s as %s", at.name, name.utf8(), number.digits()));
+        });
+        for (event& e : of.events)
+            for (const auto& [where, text] : shown_parties(e))
+                for (const phone_user& each : people_)
+                    if (each.is_secret && !at.is_secret &&
+                        (str::contains(text, each.name) || str::contains(text, each.number)))
+                        wrong("a withheld party is named in " + where, at.name);
     }
     void everybody_calls_again() {
         while (!talks_.empty())
@@ -121,7 +170,8 @@ protected:
             if (each.is_person())
                 callers.push_back(&each);
         for (size_t at = 0; at < callers.size(); ++at) {
-            calls(*callers[at], *callers[(at + 1) % callers.size()]);
+            phone_user* const next = callers[(at + 1) % callers.size()];
+            calls(*callers[at], next->is_secret ? *callers[0] : *next);
             answers(talks_.front());
             check();
             hangs_up(*callers[at], talks_.front());
@@ -159,18 +209,26 @@ protected:
         }
     }
     void calls_somebody(phone_user& who) {
-        phone_user& other = one_of(people_);
-        const a_talk* active = talks_.active(other);
-        const size_t has = other.is_room ? 0 : talks_.of(other).size();
-        if (&other != &who && !other.plays_music &&
+        phone_user &other = one_of(people_), &at = reached(other);
+        const a_talk* active = talks_.active(at);
+        const size_t has = at.is_room ? 0 : talks_.of(at).size();
+        if (&other != &who && &at != &who && other.is_dialled() &&
             (!has || (has < 2 && active && active->answered)))
             calls(who, other);
     }
     void calls(phone_user& who, phone_user& other) {
-        tell(lib_string("%s calls %s", who.name, other.name));
-        conversation& out = who.phone->dial(number_at(who, other).c_str());
-        talks_.push_back({{&who, &out}, {&other, &rings_at(other)}});
-        if (other.is_room)
+        const bool is_secret = who.is_secret || one_in(5);
+        tell(lib_string("%s calls %s%s", who.name, other.name, is_secret ? " secretly" : ""));
+        const std::string number = number_at(who, other);
+        const std::string own =
+            (is_secret ? "R" : "") + std::string(who.is_outside ? who.number + 1 : "");
+        conversation& out = who.phone->dial(number.c_str(), own.c_str());
+        dialled_[&out] = number;
+        if (is_secret)
+            secret_.insert(&out);
+        phone_user& at = reached(other);
+        talks_.push_back({{&who, &out}, {&at, &rings_at(at)}});
+        if (at.is_room)
             answers(talks_.back());
         waits(50);
     }
@@ -222,14 +280,15 @@ protected:
             wrong("who joined two isn't released", who.name);
         talks_.push_back({one.peer_of(who), other.peer_of(who), true});
     }
-    void transfers_to(phone_user& who, a_talk& active, phone_user& target) {
-        if (active.has(target) || target.plays_music ||
+    void transfers_to(phone_user& who, a_talk& active, phone_user& dialled) {
+        phone_user& target = reached(dialled);
+        if (active.has(target) || active.has(dialled) || !dialled.is_dialled() ||
             (!target.is_room && !talks_.of(target).empty()) ||
             (active.peer_of(who).who->is_room && target.is_room))
             return;
         a_talk sent = talks_.take(active);
         tell(lib_string("%s sends %s to %s", who.name, sent.peer_of(who).who->name, target.name));
-        who.phone->transfer(*sent.of(who).call, number_at(who, target).c_str());
+        who.phone->transfer(*sent.of(who).call, number_at(who, dialled).c_str());
         talks_.push_back({sent.peer_of(who), {&target, &rings_at(target)}});
         senders_[sent.peer_of(who).call] = sent.of(who).call;
         waits(200);
@@ -256,6 +315,8 @@ protected:
     talks<phone_user, conversation*> talks_;
     // For each transferred call, the call that transferred it.
     std::map<conversation*, conversation*> senders_;
+    std::map<conversation*, std::string> dialled_;
+    std::set<conversation*> secret_; // calls in which the caller withholds the number
 };
 
 } // namespace tarv_os

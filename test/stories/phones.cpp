@@ -70,6 +70,16 @@ private:
                         &device == &rig_.first ? "" : ", in the PBX's device"));
     }
 
+    // The phone outside has two numbers, 777 and 778. If it joins two calls, both users see each
+    // other's number as it is known outside.
+    bool leads_to(std::string_view number, const phone_user& who,
+                  const phone_user& other) const override {
+        const std::string_view outside = who.is_outside ? "77" : "077";
+        return (other.is_outside && number.starts_with(outside)) ||
+               number == "0" + number_at(who, other) ||
+               people_with_phones::leads_to(number, who, other);
+    }
+
     // ---- Further actions
 
     void does_something(phone_user& who) {

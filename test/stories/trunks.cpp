@@ -5,6 +5,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
@@ -61,17 +62,19 @@ public:
         surroundings_.kernel.random_step = surroundings_.kernel.unique_id_step = 1;
         surroundings_.kernel.srtp_mips = 1000;
         rtp_channels = make_in_its_office;
-        if (getenv("WIRE")) {
-            network_.watch_streams = show;
-            network_.fate = [](const memory_datagram& sent) {
-                show(sent);
-                return datagram_fate::arrives;
-            };
-        }
+        network_.watch_streams = [this](const memory_datagram& sent) { read(sent); };
+        network_.fate = [this](const memory_datagram& sent) {
+            read(sent);
+            return datagram_fate::arrives;
+        };
         one_in(4) ? joins_as_branch() : joins_by_relay();
         for (phone_user& each : people_)
             gives_phone(each);
-        waits(60 * ticks_per_second);
+        waits(30 * ticks_per_second);
+        for (phone_user& each : people_)
+            if (each.is_person())
+                watches_others(each);
+        waits(30 * ticks_per_second);
         alive_before_ = living_objects(surroundings_.kernel);
     }
     ~trunks() override {
@@ -91,11 +94,19 @@ public:
             client_holds(somebody());
         else if (one_in(8))
             client_parks(somebody());
+        else if (one_in(20))
+            forwards(somebody(), one_of(people_));
+        else if (one_in(8))
+            client_picks_up(somebody());
         else
             acts(somebody());
         check();
+        for (const auto& [who, lamp] : lamps_)
+            check_parties(*who, *lamp);
     }
     void end() override {
+        while (!forwards_.empty())
+            forwards(*forwards_.begin()->first, *forwards_.begin()->first);
         everybody_calls_again();
         waits(600 * ticks_per_second);
         if (relay_) {
@@ -107,15 +118,24 @@ public:
     }
 
 private:
-    static void show(const memory_datagram& sent) {
+    // No SIP message to another phone may name the person whose number is always withheld. H.323
+    // phones receive such a number with its restriction.
+    void read(const memory_datagram& sent) const {
         const std::string text = sent.data.str();
-        if (str::contains(text, "SIP/2.0"))
+        if (!str::contains(text, "SIP/2.0"))
+            return;
+        if (is_shown_)
             tell(lib_string("%a > %a %s", sent.from.addr, sent.to.addr, text));
+        const bool is_to_others =
+            sent.to.addr == north_phones_.addr() || sent.to.addr == south_phones_.addr();
+        if (is_to_others && (str::contains(text, "zzxaver") || str::contains(text, "7391739")))
+            wrong("a phone receives a withheld number or name", text);
     }
     static std::vector<phone_user> make_people() {
         std::vector<phone_user> people;
         people.push_back({"anna", "10"});
         people.push_back({"bob", "20"});
+        people.push_back({.name = "zzxaver", .number = "7391739", .is_secret = true});
         people.push_back(
             {.name = "_MOH_", .number = "", .password = "master", .plays_music = true});
         people.push_back({"carol", "30"});
@@ -140,16 +160,38 @@ private:
                     each.phone->pick_up(each.phone->ring());
         }
     }
-    bool is_north(const phone_user& who) const { return &who < &people_[3]; }
+    bool is_north(const phone_user& who) const { return &who < &people_[4]; }
     std::string number_at(const phone_user& who, const phone_user& other) const override {
-        return (relay_ && is_north(who) != is_north(other) ? "0" : "") + std::string(other.number);
+        const char* prefix = "";
+        if (relay_ && is_north(who) != is_north(other))
+            prefix = "0";
+        else if (!relay_ && is_in_node(who) != is_in_node(other))
+            prefix = is_in_node(who) ? "0" : "7";
+        return prefix + std::string(other.number);
+    }
+    // Through the relay, a call may go to the other office and back.
+    bool leads_to(std::string_view number, const phone_user& who,
+                  const phone_user& other) const override {
+        while (relay_ && number.starts_with("00"))
+            number.remove_prefix(2);
+        return people_with_phones::leads_to(number, who, other);
+    }
+    phone_user& reached(phone_user& other) override {
+        const auto forwarded = forwards_.find(&other);
+        return forwarded == forwards_.end() ? other : *forwarded->second;
+    }
+    // In a head office with a branch, a node of the number plan has people at both.
+    static bool is_in_node(const phone_user& who) {
+        return std::string_view(who.name) == "bob" || std::string_view(who.name) == "dora";
     }
 
     void give_users(const started_pbx& to, std::initializer_list<std::string> users) {
         pbx_admin_client admin(to);
         admin.command("<add><admin pwd='master'/></add>");
         for (const std::string& each : users)
-            admin.command("<add><user " + each + "</user></add>");
+            admin.command("<add><user " + each +
+                          "<grp name='t' mode='active'/><allow name='t' "
+                          "grp='true' dialog='true' ids='true'/></user></add>");
     }
     static std::string conference(const char* place = "") {
         return lib_string("cn='Rooms' h323='rooms' e164='5' pwd='own'%s><device hw='mcu'/><pseudo "
@@ -172,15 +214,17 @@ private:
         north_pbx_.emplace("PBX0", "/mode master /gk-id pbx.example", "", north_.name("H323-"));
         south_pbx_.emplace("PBX1", "/mode master /gk-id pbx.example", "", south_.name("H323-"));
         open_interfaces();
-        const std::string trunk = "cn='Line' h323='line' e164='0'><pseudo type='trunk'/>";
-        give_users(*north_pbx_,
-                   {"cn='Anna' h323='anna' e164='10'>", "cn='Bob' h323='bob' e164='20'>", trunk});
+        const std::string trunk = "cn='Line' h323='line' e164='0'><pseudo type='trunk'/>",
+                          zzxaver = "cn='zzxaver' h323='zzxaver' e164='7391739'>";
+        give_users(*north_pbx_, {"cn='Anna' h323='anna' e164='10'>",
+                                 "cn='Bob' h323='bob' e164='20'>", zzxaver, trunk});
         give_users(*south_pbx_, {"cn='Carol' h323='carol' e164='30'>",
                                  "cn='Dora' h323='dora' e164='40'>", trunk, conference()});
         const auto gateway = [](const char* name, const char* protocol, const office_device& at) {
             return lib_string(
-                "gateway %s - /prot %s /type gk-gw /addr %a /gk-id pbx.example /alias :line", name,
-                protocol, at.addr());
+                "gateway %s - /prot %s /type gk-gw /addr %a /gk-id pbx.example /alias :line "
+                "/from-uri-option 2",
+                name, protocol, at.addr());
         };
         relay_.emplace(std::vector<std::string>{"relay_voip V1 TSIP3", "relay_voip V2 H323-3",
                                                 gateway("NORTH", at_north, north_),
@@ -196,10 +240,14 @@ private:
         north_pbx_.emplace("PBX0-m", "/mode master /gk-id pbx.example /loc north", "IP1",
                            north_.name("H323-"));
         give_users(*north_pbx_, {"cn='South' h323='south' loc='north'><pseudo type='loc'/>",
+                                 "cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
+                                 "<pseudo type='loc' esc='0'/>",
                                  "cn='Anna' h323='anna' e164='10' node='root' loc='north'>",
-                                 "cn='Bob' h323='bob' e164='20' node='root' loc='north'>",
+                                 "cn='Bob' h323='bob' e164='20' node='branch' loc='north'>",
+                                 "cn='zzxaver' h323='zzxaver' e164='7391739' node='root' "
+                                 "loc='north'>",
                                  "cn='Carol' h323='carol' e164='30' node='root' loc='south'>",
-                                 "cn='Dora' h323='dora' e164='40' node='root' loc='south'>",
+                                 "cn='Dora' h323='dora' e164='40' node='branch' loc='south'>",
                                  conference(" node='root' loc='south'")});
         south_pbx_.emplace("PBX0",
                            "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave "
@@ -214,7 +262,9 @@ private:
         tell(lib_string("%s has %s%s", who.name, has_sip ? "SIP" : "H.323",
                         who.holds_by_notice ? ", and holds by notice" : ""));
         const office_device& pbx = is_north(who) ? north_ : south_;
-        const office_device& phones = is_north(who) ? north_phones_ : south_phones_;
+        const office_device& phones = who.is_secret   ? secret_phone_
+                                      : is_north(who) ? north_phones_
+                                                      : south_phones_;
         who.phone.reset(new desk_phone(
             phones.stack(has_sip ? "SIP" : "H323-"),
             {.addr = pbx.addr(),
@@ -254,11 +304,53 @@ private:
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
         waits(100);
     }
+    // Forwards all calls, or none if both are the same.
+    void forwards(phone_user& who, phone_user& to) {
+        const auto takes_part = [&](const auto& each) {
+            return each.first == &to || each.second == &who;
+        };
+        if (&who != &to && (who.is_secret || !to.is_dialled() || to.is_room ||
+                            std::ranges::any_of(forwards_, takes_part)))
+            return;
+        tell(lib_string("%s forwards to %s", who.name, to.name));
+        forwards_.erase(&who);
+        clear_forward(user_of(who), diversion_kind::cfu);
+        waits(10);
+        if (&who == &to)
+            return;
+        forwards_[&who] = &to;
+        set_forward(user_of(who), diversion_kind::cfu, sig_party::from_text(number_at(who, to)));
+        waits(10);
+    }
+    void client_picks_up(phone_user& who) {
+        for (a_talk& each : talks_) {
+            phone_user& from = *each.called.who;
+            if (each.answered || !talks_.of(who).empty() || who.is_secret || !from.is_person() ||
+                is_north(who) != is_north(from))
+                continue;
+            const a_talk former = talks_.take(each);
+            tell(lib_string("the client of %s picks up %s from %s", who.name,
+                            former.caller.who->name, from.name));
+            if (!pick_up(user_of(who), {.at = sig_party::from_text(number_at(who, from))}))
+                wrong("the call isn't picked up", who.name);
+            talks_.push_back({former.caller, {&who, &rings_at(who)}});
+            waits(50);
+            return answers(talks_.back());
+        }
+    }
+    // Each phone has lamps for the calls of the others at its PBX.
+    void watches_others(phone_user& who) {
+        for (const phone_user& other : people_)
+            if (&other != &who && other.is_person() && other.is_dialled() &&
+                is_north(who) == is_north(other))
+                lamps_.emplace_back(&who, &who.phone->watch(number_at(who, other).c_str()));
+    }
     void client_parks(phone_user& who) { // only if the person has a single call
         phone_user& taker = somebody();
         const std::vector<a_talk*> talks = talks_.of(who);
         if (talks.size() != 1 || !talks[0]->answered || !talks[0]->peer_of(who).who->is_person() ||
-            is_north(who) != is_north(taker) || (&taker != &who && !talks_.of(taker).empty()))
+            is_north(who) != is_north(taker) || taker.is_secret ||
+            (&taker != &who && !talks_.of(taker).empty()))
             return;
         a_talk former = talks_.take(*talks[0]);
         tell(lib_string("the client of %s parks %s at %s, who takes the call", who.name,
@@ -269,6 +361,8 @@ private:
             wrong("who parked the other isn't released", who.name);
         pick_up(user_of(taker), {});
         talks_.push_back({former.peer_of(who), {&taker, &rings_at(taker)}});
+        if (&taker == &who && secret_.contains(former.of(who).call)) // still withholds the number
+            secret_.insert(talks_.back().called.call);
         waits(50);
         answers(talks_.back());
     }
@@ -276,11 +370,14 @@ private:
     pbx_surroundings surroundings_;
     memory_network network_;
     office_device north_{network_, 1}, south_{network_, 2}, between_{network_, 3},
-        north_phones_{network_, 4}, south_phones_{network_, 5};
+        north_phones_{network_, 4}, south_phones_{network_, 5}, secret_phone_{network_, 6};
+    const bool is_shown_ = getenv("WIRE");
     const std::unique_ptr<module_entity> media_ =
         start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
     std::optional<started_pbx> north_pbx_, south_pbx_;
     std::optional<started_relay> relay_;
+    std::map<phone_user*, phone_user*> forwards_;
+    std::vector<std::pair<phone_user*, conversation*>> lamps_;
     std::map<conversation*, uint32_t> held_by_clients_; // ids of the held legs in the PBX
     std::string alive_before_;
 };

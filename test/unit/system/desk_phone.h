@@ -24,7 +24,8 @@ public:
 
         call_handle handle;
         speaking_endpoint ear;
-        uint32_t identity = 0; // identifies this call in a transfer
+        std::vector<event> events; // all events of the call, with decoded facilities
+        uint32_t identity = 0;     // identifies this call in a transfer
         bool rings = false;
         bool connected = false;
         bool holds = false;         // the other party is on hold
@@ -32,6 +33,7 @@ public:
         bool retrieves = false;     // ends the hold when new media was negotiated
         bool is_held = false;       // the other party holds us
         bool over = false;
+        bool is_lamp = false; // a subscription to the calls of a user
     };
 
     // The phone supports encryption, unless `keying` is `no_srtp`.
@@ -56,21 +58,35 @@ public:
     std::vector<conversation*> open_calls() {
         std::vector<conversation*> all;
         for (conversation& each : calls_)
-            if (!each.over)
+            if (!each.over && !each.is_lamp)
                 all.push_back(&each);
         return all;
     }
 
-    conversation& dial(const char* number) {
+    // If `own_number` begins with "R", the phone withholds its number.
+    conversation& dial(const char* number, const char* own_number = "") {
         conversation& made = begin();
-        made.handle.send(sig_event_setup{.cdpn = party_number::from_text(number),
+        made.handle.send(sig_event_setup{.cgpn = party_number::from_text(own_number),
+                                         .cdpn = party_number::from_text(number),
                                          .sending_complete = true,
                                          .media = own_media(channels_command::proposal)});
         serial_queue_run();
         return made;
     }
+    // Subscribes to the calls of that number, as a key with a lamp does.
+    conversation& watch(const char* number) {
+        conversation& made = begin();
+        made.is_lamp = true;
+        made.handle.send(sig_event_setup{
+            .cdpn = party_number::from_text(number),
+            .sending_complete = true,
+            .facilities = made.handle.encode(event_list(fty_event_dialog_info_subscribe{})),
+            .media = {}});
+        serial_queue_run();
+        return made;
+    }
     conversation& answer() { // waits for a call, and answers after some ringing
-        await("a call", [this] { return offers_; });
+        await("a call", [this] { return offers(); });
         conversation& made = ring();
         run_for(ticks_per_second);
         pick_up(made);
@@ -79,10 +95,11 @@ public:
 
     // ---- The same in steps
 
-    int offers() const { return offers_; } // number of offered calls that don't ring yet
+    size_t offers() const { return offers_.size(); } // number of offered calls that don't ring yet
     conversation& ring() {
         conversation& made = begin();
-        --offers_;
+        made.events.push_back(readable(made.handle, offers_.front()));
+        offers_.pop_front();
         listener_.send(sig_event_accept{.taker = made.handle.get_call()});
         made.handle.send(sig_event_alert{});
         made.rings = true;
@@ -90,7 +107,7 @@ public:
         return made;
     }
     void refuse() {
-        --offers_;
+        offers_.pop_front();
         listener_.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
         serial_queue_run();
     }
@@ -215,8 +232,9 @@ private:
         else
             take_call_event(of, e);
     }
-    void take_line_event(const event& e) {
-        offers_ += e.is<sig_event_setup>();
+    void take_line_event(event& e) {
+        if (e.is<sig_event_setup>())
+            offers_.push_back(std::move(e));
         if (e.is<ras_event_registration_up, ras_event_registration_down>())
             registered_ = e.is<ras_event_registration_up>();
     }
@@ -233,9 +251,17 @@ private:
         send(of.ear, std::move(e));
     }
 
+    // Returns a copy of the event whose facilities can be read without the stack.
+    static event readable(call_handle& of, const event& e) {
+        event copy = e.clone();
+        if (packet_list* facilities = sig_facilities_of(copy))
+            *facilities = event_to_packet(of.decode(*facilities));
+        return copy;
+    }
     void take_call_event(conversation& of, event& e) {
-        if (const auto* told = e.as<sig_event_facility>()) {
-            for (const event& facility : of.handle.decode(told->facilities)) {
+        of.events.push_back(readable(of.handle, e));
+        if (const auto* told = of.events.back().as<sig_event_facility>()) {
+            for (const event& facility : fty_packets_to_events(told->facilities)) {
                 if (const auto* result = facility.as<fty_event_ct_identify_result>())
                     of.identity = result->id;
                 if (facility.is<fty_event_remote_hold, fty_event_hold_notify>())
@@ -265,7 +291,7 @@ private:
     call_handle listener_;
     std::list<conversation> calls_;
     bool registered_ = false;
-    int offers_ = 0;
+    std::deque<event> offers_;
 };
 
 } // namespace tarv_os
