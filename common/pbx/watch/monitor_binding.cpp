@@ -95,6 +95,8 @@ void pbx_monitor::connect() {
         return bind_group();
     if (bound_.elsewhere && !request_.local_only && forward())
         return;
+    if (bound_.elsewhere) // a phone must subscribe at the PBX that has the number now
+        retry_ = request_.retry;
     bound_ = {};
     if (retry_ == monitor_retry::no)
         report_state(false);

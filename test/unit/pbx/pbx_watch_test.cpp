@@ -239,6 +239,20 @@ TEST(pbx_watching, shows_the_calls_of_the_user_who_gets_the_watched_number) {
     EXPECT_TRUE(lamp->closed());
 }
 
+// The phone subscribes again, and the PBX then forwards the subscription.
+TEST(pbx_watching, ends_when_another_pbx_gets_the_watched_number) {
+    pbx_rig rig;
+    const pbx_phone anna = rig.add_phone("anna", "10");
+    rig.add_phone("south", "8", {"<pseudo type='loc'/>"});
+    rig.put_user("bob", "20", {all_for_anna});
+    const fake_call_ptr lamp = watch_dialogs(anna, "20");
+    rig.put_user("bob", "21", {all_for_anna});
+    EXPECT_FALSE(lamp->is_over());
+    rig.put_entry("carl", {{"h323", "carl"}, {"e164", "20"}, {"loc", "south"}});
+    run_for(20 * ticks_per_second);
+    EXPECT_TRUE(lamp->is_over());
+}
+
 TEST(pbx_watching, shows_a_group_to_its_active_members) {
     const std::string active = "<grp name='sales' mode='active'/>", passive = "<grp name='sales'/>";
     pbx_rig rig;
