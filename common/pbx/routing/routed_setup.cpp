@@ -67,6 +67,8 @@ static void for_each_party(std::vector<event>& facilities, auto visit) {
                   diversion->original_called_info);
         } else if (auto* transfer = facility.as<fty_event_ct_setup>()) {
             visit(transfer->transferring, transfer->name, none);
+        } else if (auto* order = facility.as<fty_event_ct_complete>()) {
+            visit(order->redirection.number, order->redirection.name, none);
         } else if (auto* message = facility.as<fty_event_tarvelonics_message>()) {
             visit(message->from.number, message->from.name, none);
         } else if (auto* pickup = facility.as<fty_event_cp_pick_exe>()) {

@@ -51,6 +51,18 @@ TEST(pbx_nodes, a_number_from_outside_leads_back_from_another_node) {
     EXPECT_EQ(rig.emil.call()->setup().cgpn.digits(), first.digits());
 }
 
+// SIP phones show the party in FTY_CT_COMPLETE, not the calling number.
+TEST(pbx_nodes, an_applications_call_from_another_pbx_has_one_number_in_both_places) {
+    two_nodes rig;
+    const pbx_phone south = rig.add_phone("south", "8", {"<pseudo type='loc'/>"});
+    sig_event_setup setup = pbx_phone::setup_to(
+        "74", facility_list(fty_event_ct_complete{.redirection = {party_number::from_text("20")}}));
+    setup.cgpn = party_number::from_text("20");
+    const fake_call_ptr out = south.dial(std::move(setup)), at_emil = rig.emil.call();
+    EXPECT_EQ(at_emil->setup().cgpn.digits(), "020");
+    EXPECT_EQ(at_emil->last<fty_event_ct_complete>().redirection.number.digits(), "020");
+}
+
 TEST(pbx_nodes, who_diverts_transfers_or_picks_up_is_named_as_the_phone_dials_them) {
     two_nodes rig;
     rig.put_user("bob", "20", {two_nodes::in_sales});
