@@ -1,6 +1,6 @@
 #include "common/pbx/legs/leg_owner.h"
 
-#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/users/pbx_user.h"
@@ -32,9 +32,17 @@ void leg_owner::leave() {
     stop_observing();
     set_counted(false);
     user_->calls().remove_leg(leg_);
-    leg_.pbx().registrations().call_ended(*user_);
     user_ = nullptr;
     leaving_ = false;
+    leg_.pbx().registrations().call_ended(leg_.parties().registration);
+}
+
+// Subscriptions don't count: a phone with lamps always has some. The call may belong to another
+// user than the phone, which may have been assigned to its user during the call.
+bool registrar::has_call(context_t reference) const {
+    return std::ranges::any_of(pbx_.legs().all(), [&](const pbx_connector_api* leg) {
+        return leg->user() && leg->marks().has_media && leg->parties().registration == reference;
+    });
 }
 
 // ---- Counts of busy and alerting calls

@@ -111,15 +111,11 @@ void registrar::turn_away(pbx_registration& registration) {
     remove(registration);
 }
 
-void registrar::call_ended(const pbx_user& user) {
-    if (staying_.empty())
+void registrar::call_ended(context_t reference) {
+    if (!staying_.contains(reference) || has_call(reference))
         return;
-    for (const pbx_registration* registration : user.registrations().all())
-        if (const context_t reference = registration->reference();
-            staying_.contains(reference) && !user.has_calls(reference)) {
-            staying_.erase(reference);
-            verify(*registration);
-        }
+    staying_.erase(reference);
+    verify(*find(reference));
 }
 
 // A stack can only unregister all endpoints at an address. If other endpoints share the address,

@@ -48,9 +48,10 @@ public:
     void verify_all();
     void follow_devices(pbx_user& user); // adapts the registrations to the user's devices
     void release(pbx_user& user); // removes the user's registrations, and notifies their endpoints
-    void call_ended(const pbx_user& user); // the user's phones may now register again
+    void call_ended(context_t reference); // the phone may now register again
 
 private:
+    bool has_call(context_t reference) const; // defined in leg_owner.cpp
     void on_discovery(ras_event_discovery& e, voip_interface& interface);
     void on_registration(ras_event_registration& e, voip_interface& interface);
     void on_unregistration(ras_event_unregistration& e, voip_interface& interface);

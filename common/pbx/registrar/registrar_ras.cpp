@@ -65,14 +65,6 @@ static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const adm
     return admission::of(pbx, alone).user == found.user;
 }
 
-// A stack forgets the calls of an endpoint that must register again under another name or at
-// another PBX, so a phone does this after its calls. A gateway does it at once: it may always have
-// calls.
-static bool may_stay(const pbx_registration& known) {
-    const pbx_user& user = known.user();
-    return user.kind() == user_kind::user && user.has_calls(known.reference());
-}
-
 // Repeats the admission: there may have been no discovery, or its result may be outdated.
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
@@ -94,7 +86,11 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                                           .alias = registration.aliases(),
                                                           .verify = e.verify});
     };
-    const bool stays = known && may_stay(*known);
+    // A stack forgets the calls of an endpoint that must register again under another name or at
+    // another PBX, so a phone does this after its calls. A gateway does it at once: it may always
+    // have calls.
+    const bool stays =
+        known && known->user().kind() == user_kind::user && has_call(known->reference());
     if (stays && !ip_addr_is_any(found.elsewhere)) {
         staying_.insert(known->reference());
         return confirm(*known);

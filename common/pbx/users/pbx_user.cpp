@@ -214,12 +214,6 @@ void pbx_user::release_calls(context_t registration) {
     });
 }
 
-bool pbx_user::has_calls(context_t registration) const {
-    return std::ranges::any_of(calls().legs(), [&](const pbx_connector_api* leg) {
-        return leg->parties().registration == registration;
-    });
-}
-
 user_table::key_list pbx_user::end() {
     ending_ = true;
     if (pseudo())

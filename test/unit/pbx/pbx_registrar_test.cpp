@@ -57,6 +57,12 @@ struct registrar_rig : pbx_rig {
         return owner_of(
             stack().admit(alias, {.addr = from, .port = 5060, .authenticated = authenticated}));
     }
+    // The stack repeats a phone's registration because the PBX wants to verify it.
+    context_t repeat(const char* alias, const pbx_phone& phone) {
+        return stack().admit(
+            alias,
+            {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = phone.reference});
+    }
 };
 
 TEST(pbx_registrar, decides_who_may_register) {
@@ -128,24 +134,56 @@ TEST(pbx_registrar, obeys_the_access_lists) {
 TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {
     registrar_rig rig("/reg-unknown");
     const pbx_phone desk = rig.register_phone("desk"), other = rig.register_phone("other");
-    const auto again = [&](const char* alias, const pbx_phone& phone) {
-        return rig.stack().admit(
-            alias,
-            {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = phone.reference});
-    };
     EXPECT_EQ(rig.owner_of(desk.reference), "_UNKNOWN_/");
     std::ignore = rig.gatekeeper().received();
 
     rig.put_user("anna", "10", {"<device hw='Desk'/>"});
     EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
-    EXPECT_EQ(again("desk", desk), desk.reference);
+    EXPECT_EQ(rig.repeat("desk", desk), desk.reference);
     EXPECT_EQ(rig.owner_of(desk.reference), "anna/Desk");
 
     // The phone has proved its identity before, but not with Bob's new password.
     rig.put_user("bob", "20", {rig.with_password("secret"), "<device hw='other'/>"});
-    EXPECT_EQ(again("other", other), 0u);
+    EXPECT_EQ(rig.repeat("other", other), 0u);
     EXPECT_TRUE(rig.gatekeeper().last<ras_event_registration_reject>().verify);
     EXPECT_EQ(rig.pbx().registrations().count(), 1u);
+}
+
+// The stack would forget the call if the phone's names changed.
+TEST(pbx_registrar, a_phone_in_a_call_gets_the_number_of_its_new_user_later) {
+    registrar_rig rig("/reg-unknown");
+    const pbx_phone desk = rig.register_phone("desk"), bob = rig.add_phone("bob", "20");
+    const fake_call_ptr out = desk.dial("20"), in = bob.call();
+    in->answer();
+    rig.put_user("anna", "10", {"<device hw='desk'/>"});
+    const auto names = [&] {
+        rig.repeat("desk", desk);
+        const auto& confirm = rig.gatekeeper().last<ras_event_registration_confirm>();
+        return alias_list_entries(confirm.alias).size();
+    };
+    EXPECT_EQ(names(), 1u);
+    EXPECT_EQ(names(), 1u);
+    std::ignore = rig.gatekeeper().received();
+    in->hang_up();
+    EXPECT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY");
+    EXPECT_EQ(names(), 2u);
+}
+
+TEST(pbx_registrar, a_phone_stays_for_a_call_but_not_for_its_lamps) {
+    for (const bool talks : {true, false}) {
+        registrar_rig rig;
+        const pbx_phone anna = rig.add_phone("anna", "10");
+        rig.add_phone("bob", "20");
+        rig.add_phone("south", "8", {"<pseudo type='loc'/>"});
+        sig_event_setup setup = pbx_phone::setup_to("20");
+        if (!talks)
+            setup = {.cdpn = setup.cdpn,
+                     .facilities = {{event_to_packet(fty_event_dialog_info_subscribe{})}}};
+        const fake_call_ptr call = anna.dial(std::move(setup));
+        ASSERT_FALSE(call->is_over());
+        rig.put_entry("anna", {{"h323", "anna"}, {"e164", "10"}, {"loc", "south"}});
+        EXPECT_EQ(rig.repeat("anna", anna) != 0, talks);
+    }
 }
 
 TEST(pbx_registrar, verifies_a_phone_each_time_its_user_is_read) {
