@@ -53,7 +53,7 @@ pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
         if (options_.no_diversion)
             facilities->emplace_back(fty_event_diversion_override{});
         facilities->emplace_back(fty_event_ct_complete{
-            // place_leg() adds the caller
+            .redirection = {setup.cgpn, setup.source_email}, // without it SIP hides the caller
             .redirection_info = ucs2_text(str::utf8_to_ucs2(owner_->session().application()))});
     }
     return std::exchange(call_, nullptr);

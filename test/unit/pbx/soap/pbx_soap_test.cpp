@@ -192,6 +192,16 @@ TEST_F(pbx_soap, a_phone_may_withhold_its_number_when_it_calls_for_an_applicatio
     EXPECT_EQ(bob.call()->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
+TEST_F(pbx_soap, a_gateway_shows_its_number_when_it_calls_for_an_application) {
+    const pbx_phone fax = add_gateway("fax", "50");
+    ask("UserCall", watch("fax") + "<e164>20</e164>");
+    fax.call()->answer();
+    sig_event_setup setup = pbx_phone::setup_to("20");
+    setup.cgpn = party_number::from_text("50");
+    fax.dial(std::move(setup));
+    EXPECT_EQ(bob.call()->last<fty_event_ct_complete>().redirection.number.digits(), "50");
+}
+
 // SIP shows the party in FTY_CT_COMPLETE, not the calling number.
 TEST_F(pbx_soap, an_outside_line_sees_the_callers_number_that_the_trunk_chooses) {
     const pbx_phone line = add_phone("line", "0");
