@@ -19,7 +19,7 @@ void reply_timers::start_for_fork(uint32_t leg, uint32_t ticks) {
         start_for_phone(leg, ticks);
 }
 
-// The last time goes on, since it also counts for forks that still ring.
+// Stops the leg's timer, unless no other is running: the last one also counts for the forks.
 void reply_timers::leg_failed(uint32_t leg) {
     const auto own = timers_.find(leg);
     if (own != timers_.end() && pending() > 1)

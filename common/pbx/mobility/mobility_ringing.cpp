@@ -102,7 +102,7 @@ route_result pbx_mobility_call::call_mobile() {
             .name = parties.own.dn, .restricted = parties.own.number.is_restricted()});
     route_result result =
         owner_.pbx().router().route(owner_, out, std::move(setup), std::move(facilities));
-    // An announcement isn't a mobile. Connected with another one, it would play for ever.
+    // An announcement can't answer as a mobile. Two connected ones would play for ever.
     if (const std::vector<pbx_connector_api*> called = out.links().called_legs();
         result && !called.empty() && called.front()->marks().plays_tone)
         result = route_result::refused(cause_no_route_to_destination);

@@ -205,8 +205,8 @@ bool pbx_gi_call::follow_line(uint16_t state) {
     return true;
 }
 
-// A transfer changes only the party, and another user than the called one may answer. The number of
-// a called outside party may only change its form, so that isn't shown.
+// True after a transfer, or if another user than the called one has answered. Otherwise the number
+// of a called party only changes its form.
 bool pbx_gi_call::changes_party() {
     const party_number& party = leg()->parties().remote.number;
     return !leg()->state().has_called_party() && std::exchange(party_, party) != party;

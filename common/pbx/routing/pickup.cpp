@@ -79,8 +79,8 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     parked.set_ids(party.ids());
     parked.parties().replaced_leg = leg.id();
 
-    // Clients move their call from one leg to the other. That of a mobile ends as soon as it is
-    // released, so they must hear of the new leg before.
+    // In clients, the call moves from the old leg to the new one. A mobile's leg ends as soon as it
+    // is released, so clients must be notified of the new leg first.
     const bool ends_at_once = !leg.is_media_end();
     if (ends_at_once) {
         parked.parties().remote = address_seen_by(party, &at);
