@@ -135,8 +135,8 @@ static feature_signal signal_of_tone(const text& name) {
     return off;
 }
 
-// Returns the tone that the request names for the user, if any. Its name may stand before or after
-// the text that says who shall hear it.
+// Returns the tone that the request names for the user, if any. The tone's name comes before or
+// after that of the listener.
 static std::optional<feature_signal>
 requested_tone(const fty_event_cisco_remotecc_request& request) {
     const auto is_for_user = [](const text& whom) { return whom == "user" || whom == "all"; };

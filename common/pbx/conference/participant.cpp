@@ -198,7 +198,7 @@ room_result pbx_conference_user_call::admitted(conference_rooms::admission admis
     room_ = std::move(admission.room);
     if (!room_ || !user())
         return admission.result;
-    // A party who gets this place by a transfer later sees this number, too.
+    // A party that takes over the caller's place after a transfer sees this number, too.
     party_number& number = parties().own.number;
     number = user()->address().number;
     number.append(room_number_text(room_->number, room_->digits));
