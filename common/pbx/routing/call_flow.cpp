@@ -263,6 +263,8 @@ void pass_received(pbx_connector_api& leg, event& e) {
             leg.release();
         else
             pass_answer(leg, *caller, *e.as<sig_event_conn>());
+    } else if (!caller && e.is<sig_event_conn>() && is_for_all_phones(leg)) {
+        leg.release(); // another phone has answered for the user
     } else if (e.is<sig_event_info>()) {
         pass_digits(leg, e);
     } else if (e.is<sig_event_channels>()) {

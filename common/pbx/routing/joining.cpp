@@ -20,13 +20,22 @@ void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause) {
     leg.release(cause);
 }
 
+bool is_for_all_phones(const pbx_connector_api& leg) {
+    const std::vector<event>& request = leg.setup().facilities;
+    return find_facility<fty_event_mwi_activate>(request) ||
+           find_facility<fty_event_mwi_deactivate>(request);
+}
+
 void party_found(pbx_connector_api& leg) {
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->end();
     if (pbx_transfering* transfer = pbx_transfering::of(leg))
         transfer->succeeded();
     for (pbx_connector_api* called_leg : leg.links().called_legs())
-        unlink_and_release(*called_leg, cause_ie::of(cause_answered_elsewhere));
+        if (is_for_all_phones(*called_leg))
+            called_leg->links().set_calling_leg(nullptr);
+        else
+            unlink_and_release(*called_leg, cause_ie::of(cause_answered_elsewhere));
 }
 
 static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {

@@ -19,6 +19,9 @@ bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
 // isn't answered yet, it is answered now.
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target);
 
+// True if the leg's call lights or clears the lamp for waiting messages. All phones of the user
+// must receive it, also after one of them has answered.
+bool is_for_all_phones(const pbx_connector_api& leg);
 // Called when a leg has found its party. Stops all other ringing for the leg, and completes its
 // transfer.
 void party_found(pbx_connector_api& leg);

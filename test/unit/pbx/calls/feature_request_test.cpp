@@ -126,3 +126,17 @@ TEST(pbx_feature_requests, leave_waiting_messages_to_phone_and_mailbox) {
     mailbox->hang_up();
     EXPECT_TRUE(bob->closed());
 }
+
+TEST(pbx_feature_requests, report_waiting_messages_to_all_phones) {
+    office rig;
+    const pbx_phone second = rig.register_phone("bob");
+    const fake_call_ptr mailbox = ask(rig.carol, fty_event_mwi_activate{.number = 3});
+    const fake_call_ptr desk = rig.bob.call(), slow = second.call();
+    desk->answer();
+    EXPECT_EQ(mailbox->received(), "SIG_CONN");
+    mailbox->hang_up();
+    EXPECT_TRUE(desk->closed());
+    EXPECT_FALSE(slow->closed());
+    slow->answer();
+    EXPECT_TRUE(slow->closed());
+}
