@@ -57,6 +57,7 @@ pbx_mobility_local* mobility_control::open_line() {
     pbx_mobility_local& line = new_line_();
     activate(line);
     line.begin(pbx_mobility_local::direction::to_user, {});
+    line.owner().count(call_message::x_setup); // the user makes this call, so it counts from now on
     return &line;
 }
 

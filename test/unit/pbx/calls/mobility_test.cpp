@@ -160,10 +160,12 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     EXPECT_EQ(rig.tone(), "ringback");
     carol->answer();
     EXPECT_TRUE(carol->reconnected_with(*mobile));
+    EXPECT_EQ(rig.user("bob").calls().busy(), 2u);
 
     rig.press(mobile, "**2");
     EXPECT_TRUE(anna->reconnected_with(*mobile));
     anna->hang_up();
+    EXPECT_EQ(rig.user("bob").calls().busy(), 1u);
     EXPECT_EQ(rig.tone(), "busy");
     mobile->hang_up();
     run_for(149);
