@@ -89,9 +89,10 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     // A stack forgets the calls of an endpoint that must register again under another name or at
     // another PBX, so a phone does this after its calls. A gateway does it at once: it may always
     // have calls.
-    const bool stays =
-        known && known->user().kind() == user_kind::user && has_call(known->reference());
-    if (stays && !ip_addr_is_any(found.elsewhere)) {
+    const auto stays = [&] {
+        return known && known->user().kind() == user_kind::user && has_call(known->reference());
+    };
+    if (!ip_addr_is_any(found.elsewhere) && stays()) {
         staying_.insert(known->reference());
         return confirm(*known);
     }
@@ -118,7 +119,7 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     if (authenticated)
         registration.set_proved_password(found.password);
     if (packet aliases = aliases_for(*found.user, e.alias);
-        !stays || aliases.equal(registration.aliases()))
+        aliases.equal(registration.aliases()) || !stays())
         registration.set_aliases(std::move(aliases));
     else
         staying_.insert(registration.reference());
