@@ -110,7 +110,8 @@ void sip_sdp_text::set_video_key(std::string_view key) {
         }
         const size_t line = section.rfind("a=crypto", at);
         section.erase(line, at + former.size() + line_end.size() - line);
-        section.replace(section.find(profile), profile.size(), "RTP/AVP");
+        if (const size_t srtp = section.find(profile); srtp != section.npos)
+            section.replace(srtp, profile.size(), "RTP/AVP");
     }
 }
 

@@ -103,15 +103,20 @@ TEST(sip_srtp, a_plain_call_stays_plain_when_refreshed_or_held) {
 
 TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
     const std::string optional_key = "m=audio 6000 RTP/AVP 8;" + crypto_line;
-    sip_gateway_rig rig;
-    rig.request("INVITE", offering(optional_key));
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", optional_key), select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
-    rig.request("INVITE", offering(optional_key + ";a=sendonly", 2));
-    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
-              "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
+    const std::string h264 = ";a=rtpmap:99 H264/90000";
+    for (const std::string video : {"", ";m=video 6002 RTP/AVP 99"}) { // has no key
+        SCOPED_TRACE(video);
+        const std::string media = optional_key + video + h264;
+        sip_gateway_rig rig;
+        rig.request("INVITE", offering(media));
+        app_call& app = rig.accept();
+        app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", media), select)});
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        rig.request("INVITE", offering(optional_key + ";a=sendonly" + video + h264, 2));
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
+                  "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31" + video);
+    }
 }
 
 // With the key of the audio, the video couldn't be decrypted.
