@@ -176,6 +176,7 @@ void sip_call_hold::restore() {
     const direction mode_before = mode();
     peer_ = before.what;
     asks_peer_ = before.is_asked;
+    offer_retrieves_ = before.offer_retrieves;
     follow_change(mode_before);
 }
 

@@ -70,7 +70,7 @@ public:
     bool take_retrieval_by_answer();
 
     // The peer's request may hold or retrieve the call. If it is refused, that doesn't count.
-    void save() { before_ = {peer_, asks_peer_}; }
+    void save() { before_ = {peer_, asks_peer_, offer_retrieves_}; }
     void restore();
 
     // ---- The call layer holds and retrieves
@@ -132,6 +132,7 @@ private:
     struct {
         peer what = peer::accepts;
         bool is_asked = false;
+        bool offer_retrieves = false;
     } before_;
     // The call layer has held the peer. Until the peer describes "sendrecv" after the end of that
     // hold, it may still limit its media.

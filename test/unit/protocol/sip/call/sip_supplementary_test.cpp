@@ -587,6 +587,20 @@ TEST(sip_facility, a_peer_that_cancels_its_retrieval_still_holds) {
               "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS SIG_FACILITY(FTY_REMOTE_HOLD)");
 }
 
+// Otherwise the peer would remain on hold.
+TEST(sip_facility, a_cancelled_offer_does_not_stop_the_retrieval) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.request("INVITE", {.body = sdp_of_peer(3)});
+    std::ignore = rig.sent();
+    rig.request("CANCEL");
+    rig.request("ACK");
+    EXPECT_EQ(rig.sent(), "487 200 INVITE");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+}
+
 // Devices of the same vendor don't retry over TCP, so their refresh isn't rejected.
 TEST(sip_facility, a_refresh_that_repeats_the_hold_does_not_stop_the_retrieval) {
     for (const char* held : {"a=inactive\r\n", "a=recvonly\r\n", "a=sendonly\r\n"}) {
