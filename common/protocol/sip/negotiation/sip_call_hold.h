@@ -81,6 +81,8 @@ public:
     // The party that held the peer has left. The direction stays until one side changes it.
     void on_new_party() { holder_has_left_ = true; }
     bool has_new_party() const { return holder_has_left_; }
+    // The peer has answered an offer of its new party. That party may limit its media from now on.
+    void peer_answers_new_party() { holder_has_left_ &= app_ != hold::no; }
     void notify_new_party() const; // of the peer's hold
 
     // How the peer was last notified of the call layer's hold. After a transfer the new party

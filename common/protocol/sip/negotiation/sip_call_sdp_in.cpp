@@ -228,6 +228,8 @@ void received_sdp::follow_direction() {
                             (carrier_ == carrier::request && call_.hold.is_held_by_peer()));
     if (session_ && direction_ == direction::sendrecv)
         call_.hold.peer_sends_and_receives();
+    if (session_ && exchange_.is(peer_must_answer))
+        call_.hold.peer_answers_new_party();
     if (direction_ == mode && !both_listen && !ends_hold)
         return;
     if (exchange_.is(peer_must_answer)) {

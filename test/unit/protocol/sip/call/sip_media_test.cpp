@@ -471,7 +471,7 @@ TEST(sip_media, an_answer_replaces_older_channels_that_wait) {
 }
 
 // A phone that is on hold only offers to listen. If a transfer has ended the hold, its new party
-// must hear it.
+// must hear it. Later the phone may limit its audio again.
 TEST(sip_media, the_first_offer_to_a_new_party_has_both_directions) {
     for (const bool is_transferred : {false, true})
         for (const bool is_requested : {false, true}) {
@@ -480,13 +480,23 @@ TEST(sip_media, the_first_offer_to_a_new_party_has_both_directions) {
             app_call& app = rig.connect_incoming();
             if (is_transferred)
                 app.send_facility(fty_event_ct_complete{});
+            const auto offers_to_listen = [&](const std::string& port) {
+                app.send(sig_event_channels{
+                    .media =
+                        sdp_media(sdp_at("10.0.0.8", "m=audio " + port + " RTP/AVP 8;a=recvonly"),
+                                  proposal)});
+            };
             if (is_requested)
                 rig.request("INVITE");
-            app.send(sig_event_channels{
-                .media =
-                    sdp_media(sdp_at("10.0.0.8", "m=audio 4002 RTP/AVP 8;a=recvonly"), proposal)});
+            offers_to_listen("4002");
             EXPECT_EQ(lines_of(rig.last(is_requested ? "200" : "INVITE").body(), {"a="}),
                       is_transferred ? "a=sendrecv" : "a=recvonly");
+            const sip_extra answer = offering("m=audio 6000 RTP/AVP 8", 2);
+            is_requested ? rig.request("ACK", answer) : rig.respond("INVITE", 200, answer);
+            std::ignore = rig.sent();
+            offers_to_listen("4004");
+            EXPECT_EQ(rig.sent(), "INVITE");
+            EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a="}), "a=recvonly");
         }
 }
 
