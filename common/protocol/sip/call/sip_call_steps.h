@@ -17,7 +17,7 @@ bool sip_awaits_ack(const sip_tac_invite& invite);
 
 // Must be called whenever a request with SDP, or an exchange of offer and answer, has ended. Goes
 // on with what had to wait for that: see sip_go_on.cpp. `handler` is only used in traces.
-enum class sip_ended : bool { our_request, request_of_peer };
+enum class sip_ended : bool { exchange, invite_of_peer };
 void sip_go_on(sip_call& call, sip_ended what, const char* handler = nullptr);
 void sip_try_again(sip_call& call); // sends a refused INVITE or offer again
 

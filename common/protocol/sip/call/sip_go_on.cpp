@@ -49,8 +49,8 @@ void sip_go_on(sip_call& call, sip_ended what, const char* handler) {
     if (!call.invites.any_open())
         continue_exchange(call);
     const bool has_channels = call.postponed_channels.resume(handler);
-    // After a request of the peer, the other party's media come before its name.
-    if (!has_channels || what != sip_ended::request_of_peer)
+    // After an INVITE of the peer, the other party's media come before its name.
+    if (!has_channels || what != sip_ended::invite_of_peer)
         resume_facilities(call);
     if (!call.client() || has_channels)
         return;

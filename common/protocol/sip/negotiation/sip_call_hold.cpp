@@ -98,7 +98,7 @@ void sip_call_hold::peer_answers(direction answered) {
 
 void sip_call_hold::peer_does(peer what) {
     const direction before = mode();
-    if (std::exchange(holder_has_left_, false))
+    if (std::exchange(has_new_party_, false))
         app_ = hold::no;
     peer_ = what;
     asks_peer_ = false;
@@ -205,7 +205,7 @@ void sip_call_hold::on_facility(const event& facility) {
         peer_was_held_ = true;
         asks_peer_ = false;
     }
-    holder_has_left_ = false;
+    has_new_party_ = false;
     if (!is_held_by_peer())
         peer_ = peer::accepts;
     follow_change(before);

@@ -78,11 +78,12 @@ public:
     void on_facility(const event& facility);
     // The call layer has described its media. Without an address it can only send.
     void app_describes(bool receives);
-    // The party that held the peer has left. The direction stays until one side changes it.
-    void on_new_party() { holder_has_left_ = true; }
-    bool has_new_party() const { return holder_has_left_; }
+    // A transfer has replaced the other party. The new one doesn't hold the peer, but the direction
+    // stays until one side changes it.
+    void on_new_party() { has_new_party_ = true; }
+    bool has_new_party() const { return has_new_party_; }
     // The peer has answered an offer of its new party. That party may limit its media from now on.
-    void peer_answers_new_party() { holder_has_left_ &= app_ != hold::no; }
+    void peer_answers_new_party() { has_new_party_ &= app_ != hold::no; }
     void notify_new_party() const; // of the peer's hold
 
     // How the peer was last notified of the call layer's hold. After a transfer the new party
@@ -117,7 +118,7 @@ private:
     };
     static bool is_hold(peer what) { return what >= peer::holds_by_notice; }
 
-    hold app_holds() const { return holder_has_left_ ? hold::no : app_; }
+    hold app_holds() const { return has_new_party_ ? hold::no : app_; }
     void peer_does(peer what);
     void follow_change(sdp::direction before); // must follow each change of what one side does
     void peer_holds(peer how);
@@ -130,7 +131,7 @@ private:
     bool has_media_ = false;   // false: no side has described its media yet, so none flow
     bool app_receives_ = true; // false: the call layer has given no address, or plays music
     bool asks_peer_ = false; // the call layer has retrieved the call; does the peer still hold it?
-    bool holder_has_left_ = false;
+    bool has_new_party_ = false;
     struct {
         peer what = peer::accepts;
         bool is_asked = false;

@@ -37,7 +37,7 @@ void go_on_after_ack(sip_call& call) {
         call.client()->note_function("recv_ack", "Discard postponed_app_channels ...");
         return call.postponed_channels.drop();
     }
-    sip_go_on(call, sip_ended::request_of_peer, "recv_ack");
+    sip_go_on(call, sip_ended::invite_of_peer, "recv_ack");
 }
 
 // After a CANCEL of a re-INVITE, the session stays as it was (RFC 3261, section 14.1).

@@ -199,7 +199,7 @@ void session_modification::by_update(sip_tas& tas) {
                                    .sdp = call_.sdp.describe(sip_call_sdp::source::codecs)});
     call_.exchange.accept(sip_exchange_event::answer_sent);
     if (!call_.invites.any_open())
-        sip_go_on(call_, sip_ended::our_request, handler_);
+        sip_go_on(call_, sip_ended::exchange, handler_);
 }
 
 } // namespace

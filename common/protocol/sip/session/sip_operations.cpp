@@ -188,7 +188,7 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
         call.invites.send_ack(invite, sdp);
         call.invites.leave_sent();
         call.exchange.accept(sip_exchange_event::answer_sent);
-        sip_go_on(call, sip_ended::our_request);
+        sip_go_on(call, sip_ended::exchange);
     } else if (call.answer_deadline.is_early() && call.client()->peer.allows_prack() &&
                call.reliability.has_received()) {
         call.answer_deadline.take_early();
@@ -255,7 +255,7 @@ void sip_send_media(sip_call& call) {
     if (call.exchange.owes_peer())
         describe_media(call);
     if (call.client() && call.exchange.is_idle() && !open.any_open())
-        sip_go_on(call, sip_ended::our_request);
+        sip_go_on(call, sip_ended::exchange);
 }
 
 bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities) {

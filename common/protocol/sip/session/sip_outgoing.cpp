@@ -242,7 +242,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     }
     if (current)
         call->invites.forget_sent();
-    sip_go_on(*call, sip_ended::our_request, "recv_connect");
+    sip_go_on(*call, sip_ended::exchange, "recv_connect");
 }
 
 } // namespace tarv_os

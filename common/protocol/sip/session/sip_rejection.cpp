@@ -185,7 +185,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
         break;
     }
     call.media.abandon_exchange();
-    sip_go_on(call, sip_ended::our_request, "recv_reject");
+    sip_go_on(call, sip_ended::exchange, "recv_reject");
 }
 
 // Over TCP, a re-INVITE is retried only in two cases. If the peer still works on an earlier one
@@ -295,7 +295,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
         on_reinvite_timeout(call, invite);
     }
     call.invites.forget_sent();
-    sip_go_on(call, sip_ended::our_request, "recv_timeout");
+    sip_go_on(call, sip_ended::exchange, "recv_timeout");
 }
 
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
