@@ -233,6 +233,16 @@ TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) 
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
 }
 
+TEST_F(sip_local_media, a_hold_that_ends_a_fax_keeps_a_port_for_the_audio) {
+    answer("m=audio 6200 RTP/AVP 8", {.coder = coder::g711a, .frame = 20, .fax = true});
+    rig.request("INVITE", offering("m=image 6200 udptl t38", 2));
+    ASSERT_EQ(lines_of(rig.last("200").body()), "m=image 16386 udptl t38");
+    rig.request("ACK");
+    rig.request("INVITE", offering("m=audio 6200 RTP/AVP 8;a=inactive", 3));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
+              "m=audio 16384 RTP/AVP 8 13;a=inactive");
+}
+
 TEST_F(sip_local_media, the_audio_continues_after_a_change_that_fails) {
     enum : uint8_t { unanswered, refused, answered_without_sdp, cancelled };
     for (const uint8_t change : {unanswered, refused, answered_without_sdp, cancelled}) {
