@@ -13,6 +13,7 @@
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_watchers.h"
 #include "common/voip/fty/fty_hold.h"
 
@@ -50,6 +51,9 @@ std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pb
         pbx_transfering::of(*party) || at.ending())
         return std::nullopt;
     if (party->marks().plays_tone) // an announcement would never hang up
+        return std::nullopt;
+    // Another PBX serves the user, and wouldn't know of the call.
+    if (at.registrations().empty() && at.pbx().peers().resolve_object(at))
         return std::nullopt;
     // No user would be left in a call that is parked at both ends.
     if (party->marks().is_parked_elsewhere)

@@ -385,6 +385,16 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     EXPECT_EQ(bens_error(), 0);
 }
 
+TEST(two_pbxs, a_call_is_not_parked_at_a_user_of_the_other_who_would_not_see_it) {
+    four_phones rig;
+    const fake_call_ptr out = rig.anna.dial("30"), in = rig.cleo.call();
+    in->answer();
+    for (const auto& [number, parks] : {std::pair("20", false), {"30", true}}) {
+        out->send_facility(fty_event_cp_park{.parked_to = sig_party::from_text(number)});
+        EXPECT_EQ(out->last<fty_event_cp_park_result>().error == 0, parks) << number;
+    }
+}
+
 TEST(two_pbxs, a_pbx_between_them_passes_on_the_notice_of_parking) {
     pbx_rig rig;
     constexpr const char* location = "<pseudo type='loc'/>";
