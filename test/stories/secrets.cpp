@@ -90,7 +90,7 @@ public:
     }
 
 private:
-    // ---- What others can read
+    // ---- Events and displays of others
 
     static bool names_secret(std::string_view text) {
         return std::ranges::any_of(std::array{"zz", "7391", "99777"},

@@ -1,4 +1,4 @@
-// What the events for a phone or a lamp show of other parties.
+// The other parties that events for a phone or a lamp name.
 #pragma once
 
 #include "common/voip/fty_event.h"

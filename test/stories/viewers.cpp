@@ -21,7 +21,7 @@ struct colleague {
     std::vector<allow_record> grants = {};
     std::vector<membership_record> groups = {};
     std::string activity = {}, note = {};
-    // What the client and the phone's keys show of each colleague, by the colleague's number.
+    // The state of each colleague as the client and the phone's keys show it, by number.
     std::map<std::string, std::string> presence = {};
     // The party of each call by the call's id, until it was checked.
     std::map<std::string, std::map<std::string, std::string>> calls = {};
@@ -112,7 +112,7 @@ private:
                are_peers(who, from, true);
     }
 
-    // ---- What clients and phones show
+    // ---- Displays of clients and phones
 
     void read_client(colleague& of) {
         static const std::regex element("<([a-z]+)-contact-(presence|call)( [^>]*)/>");

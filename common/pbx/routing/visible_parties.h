@@ -1,5 +1,5 @@
-// What phones, lamps, clients, applications and outside lines show of the parties of a call. Two
-// rules hold for all of them:
+// Parties of a call as phones, lamps, clients, applications and outside lines show them. Two rules
+// hold everywhere:
 //
 // 1. A number leads back to its party when the viewer dials it. So a leg has all its numbers as its
 //    user dials them: those of its own party and the remote one, and those in its setup. They are
@@ -20,7 +20,7 @@ struct pbx_destination;
 
 // The node in which the user dials. It is the root node for another PBX, and without a user.
 const pbx_location& dialling_node(pbx_api& pbx, const pbx_user* user);
-// What the user reaches with this number or, if it has no digits, with this name.
+// The object that the user reaches with this number or, if it has no digits, with this name.
 pbx_destination dialled_by(const pbx_user& user, const party_number& number,
                            const ucs2_text& name = {});
 
