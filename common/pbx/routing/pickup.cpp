@@ -77,8 +77,12 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
         return nullptr;
     pbx_connector_api& party = *leg.links().peer();
     pbx_parked& parked = at.pbx().legs().make<pbx_parked>(at, *free);
-    if (leg.user() == &at && leg.parties().own.number.is_restricted())
-        parked.parties().own.number.set_restricted(true);
+    if (leg.user() == &at) {
+        if (leg.parties().own.number.is_restricted())
+            parked.parties().own.number.set_restricted(true);
+        // As with a call, the phone stays at this PBX until the party is retrieved.
+        parked.parties().registration = leg.parties().registration;
+    }
     parked.owner().set(at);
     parked.set_ids(party.ids());
     parked.parties().replaced_leg = leg.id();

@@ -118,7 +118,7 @@ TEST_F(pbx_stacks, a_new_number_ends_no_call) {
     EXPECT_EQ(number(), "11");
 }
 
-// The phones return to the active PBX when their calls have ended.
+// The phones return to the active PBX when their calls have ended, also those they have parked.
 TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     h323_device spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
     started_pbx standby("PBX1", "/mode standby /gk-id pbx.example /standby 192.0.2.2", "", "SPARE");
@@ -149,6 +149,14 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     run_for(600 * ticks_per_second);
     EXPECT_EQ(out.received_until_release(), "SIG_CONN");
     EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(0ul, 1ul));
+
+    pbx_user& anna_there = standby.user("anna");
+    ASSERT_TRUE(park(*anna_there.calls().legs().front(), anna_there));
+    out.send(sig_event_rel{});
+    run_for(60 * ticks_per_second);
+    ASSERT_TRUE(pick_up(anna_there, {}));
+    serial_queue_run();
+    anna.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
     in.send(sig_event_rel{});
     run_for(60 * ticks_per_second);
     EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));

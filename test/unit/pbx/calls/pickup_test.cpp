@@ -68,6 +68,15 @@ TEST(pbx_pickup, a_phone_that_takes_over_a_call_gets_no_name_of_a_withheld_calle
     EXPECT_FALSE(carol->last<sig_event_conn>().cn_name);
 }
 
+TEST(pbx_pickup, a_parked_caller_keeps_waiting_when_the_phone_is_turned_away) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    bob->send_facility(fty_event_cp_park{});
+    rig.put_entry("bob", {{"h323", "robert"}, {"e164", "20"}});
+    EXPECT_FALSE(rig.bob.dial("10"));
+    EXPECT_FALSE(anna->is_over());
+}
+
 TEST(pbx_pickup, without_a_choice_takes_the_oldest_ringing_call_of_the_group) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40", {"<grp name='sales'/>"});
