@@ -115,7 +115,9 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
     // The text of an offer can't be sent as an answer, but only text describes an unknown codec.
     if (call_.app_media.had_sdp() && audio.coder != coder::unknown_audio) {
         call_.note_function("channels_updated", "Stop SDP transit on Offer/Offer collision.");
-        app.sdp = peer.sdp = {};
+        app.sdp = {};
+        if (peer.video_key.empty()) // else only the text gives the key to the other leg
+            peer.sdp = {};
     }
     if (peer.offers())
         call_.app_media.report_channels();

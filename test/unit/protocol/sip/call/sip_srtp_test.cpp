@@ -10,6 +10,9 @@ namespace {
 
 using enum channels_command;
 
+const std::string video_key =
+    crypto_line.substr(0, crypto_line.find("S0tL")) + std::string(40, 'V');
+
 TEST(sip_srtp, an_encrypted_call_can_be_held_by_a_plain_offer) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
@@ -121,8 +124,6 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
 
 // With the key of the audio, the video couldn't be decrypted.
 TEST(sip_srtp, the_video_keeps_its_own_key_or_none) {
-    const std::string video_key =
-        crypto_line.substr(0, crypto_line.find("S0tL")) + std::string(40, 'V');
     for (const std::string& video : {"RTP/SAVP 99;" + video_key, std::string("RTP/AVP 99")}) {
         SCOPED_TRACE(video);
         const std::string media = "m=audio 6000 RTP/SAVP 8;" + crypto_line + ";m=video 6002 " +
@@ -160,6 +161,25 @@ TEST(sip_srtp, the_video_keeps_its_own_key_or_none) {
             EXPECT_EQ(streams_of(rig.last("INVITE")), ours);
         }
     }
+}
+
+// The other leg finds the key of the video only in the SDP text.
+TEST(sip_srtp, crossing_offers_give_the_other_leg_the_key_of_the_video) {
+    const std::string media = "m=audio 6000 RTP/SAVP 8;" + crypto_line +
+                              ";m=video 6002 RTP/SAVP 99;" + video_key + ";a=rtpmap:99 H264/90000";
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering(media));
+    app_call& app = rig.accept();
+    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", media), select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+
+    rig.request("INVITE", offering("m=audio 6004" + media.substr(12), 2));
+    app.send(sig_event_channels{.media = sdp_media(sdp_at("10.0.0.7", media), proposal)});
+    const call_media& told = app.last<sig_event_channels>().media;
+    EXPECT_EQ(told.command, select);
+    ASSERT_FALSE(told.faststart.empty());
+    EXPECT_TRUE(str::contains(told.faststart.begin()->str(), video_key));
 }
 
 // A phone without SRTP refuses each offer with SRTP.
