@@ -71,13 +71,15 @@ private:
     }
 
     // The phone outside has two numbers, 777 and 778. If it joins two calls, both users see each
-    // other's number as it is known outside.
+    // other's number as it is known outside, after the 0 that leads there.
     bool leads_to(std::string_view number, const phone_user& who,
                   const phone_user& other) const override {
         const std::string_view outside = who.is_outside ? "77" : "077";
-        return (other.is_outside && number.starts_with(outside)) ||
-               number == "0" + number_at(who, other) ||
-               people_with_phones::leads_to(number, who, other);
+        const auto leads = [&](std::string_view dialled) {
+            return (other.is_outside && dialled.starts_with(outside)) ||
+                   people_with_phones::leads_to(dialled, who, other);
+        };
+        return leads(number) || (number.starts_with('0') && leads(number.substr(1)));
     }
 
     // ---- Further actions
