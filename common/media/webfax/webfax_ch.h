@@ -71,7 +71,7 @@ private:
     state state_ = state::idle;
     uint16_t coder_ = coder::undefined;
     bool t38_requested_ = false;
-    int t38_requests_ = 0; // of the called side
+    int t38_requests_ = 0;     // of the called side
     bool has_started_ = false; // a call can have only one fax
 
     serial_ref call_control_;
