@@ -60,14 +60,24 @@ public:
     }
 
 private:
-    // Waits until all timers have expired. Afterwards, no unanswered request may block others, such
-    // as a hold.
+    // Returns null if the call has ended or only controls another one.
+    static const sip_call* active_call(const app_call& app) {
+        const auto* user = static_cast<sip_call_user*>(app.its_call());
+        const sip_call* call = user ? user->linked_call() : nullptr;
+        return call && call->client() && !call->is_control() ? call : nullptr;
+    }
+
+    // Waits until all timers have expired, and answers the offers that are left. Afterwards, no
+    // unanswered request may block others, such as a hold.
     void fall_silent() {
         rig_.pass(600 * ticks_per_second);
+        for (app_call& app : rig_.calls)
+            if (const sip_call* call = active_call(app); call && call->exchange.awaits_app())
+                app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        rig_.pass(600 * ticks_per_second);
         for (const app_call& app : rig_.calls) {
-            const auto* user = static_cast<sip_call_user*>(app.its_call());
-            const sip_call* call = user ? user->linked_call() : nullptr;
-            if (!call || !call->client() || call->is_control())
+            const sip_call* call = active_call(app);
+            if (!call)
                 continue;
             const sip_call_invites& open = call->invites;
             EXPECT_TRUE(call->state() == sip_call_state::alerting ||
