@@ -67,10 +67,25 @@ private:
         return call && call->client() && !call->is_control() ? call : nullptr;
     }
 
+    // Completes each CHANNEL_UNPAUSE that is left, as the other party's channel would do. Until
+    // then, the SIP call ignores offers and answers of the call layer.
+    void finish_unpauses() {
+        for (app_call& app : rig_.calls) {
+            uint32_t ref = 0;
+            for (const event& e : app.channel.events)
+                if (const auto* ready = e.as<channel_event_unpause_ack>())
+                    ref = ready->ref;
+            if (ref)
+                app.channel.send(channel_event_unpause_done{
+                    ref, app_media(channels_command::proposal).channels});
+        }
+    }
+
     // Waits until all timers have expired, and answers the offers that are left. Afterwards, no
     // unanswered request may block others, such as a hold.
     void fall_silent() {
         rig_.pass(600 * ticks_per_second);
+        finish_unpauses();
         for (app_call& app : rig_.calls)
             if (const sip_call* call = active_call(app); call && call->exchange.awaits_app())
                 app.send(sig_event_channels{.media = app_media(channels_command::select)});
