@@ -197,7 +197,8 @@ void played_master_leg::finish_transfer(uint32_t error) {
 }
 
 void played_master_leg::continue_transfer() {
-    if (step_ != transfer_step::waits_for_target)
+    const bool target_has_ended = !partner_;
+    if (step_ != transfer_step::waits_for_target || target_has_ended)
         return;
     step_ = transfer_step::initiated;
     partner_->step_ = transfer_step::none;
