@@ -17,7 +17,7 @@
 // - Only the peer's answer tells whether it still holds the call after the call layer's retrieval,
 //   so that retrieval always offers "sendrecv".
 // - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv", unless the
-//   holding party has closed its media.
+//   holding party has closed or paused its media.
 // - A held peer ends its own hold with "recvonly".
 // - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
 //   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.

@@ -396,6 +396,15 @@ TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_offers_new_ports)
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 }
 
+// A new party, which doesn't know of the hold, would wait in vain for a path to the closed ports.
+TEST_F(sip_local_media, a_pause_remains_a_hold_if_the_peer_offers_to_talk) {
+    app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
+    app.channel.send(channel_event_pause{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendrecv", 3));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"a=send"}), "a=sendonly");
+}
+
 TEST_F(sip_local_media, unpause_and_release_wait_for_a_channel_on_offer) {
     for (const bool release : {false, true}) {
         app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
