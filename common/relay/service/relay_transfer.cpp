@@ -235,8 +235,10 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
 
 packet_list transfer_setup_facility(const relay_entity& call) {
     const relay_connector* source = call.ids.transfer_id() ? nullptr : call.transfer.source.get();
+    // H.450.2 can't send a number as withheld.
+    const bool names_user = source && !source->remote.is_restricted();
     return call.outgoing.encode_alone(
-        fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
+        fty_event_ct_setup{call.ids.transfer_id(), names_user ? source->remote : party_number()});
 }
 
 static bool comes_over_sip(const relay_connector* leg) {

@@ -110,6 +110,22 @@ TEST(relay_transfer, the_party_is_notified_of_the_target) {
     }
 }
 
+TEST(relay_transfer, the_target_learns_the_number_of_the_user_unless_it_is_withheld) {
+    const struct {
+        const char *number, *sent;
+    } cases[] = {{"10", "10"}, {"R10", ""}};
+    for (const auto& [number, sent] : cases) {
+        services_rig rig;
+        sig_event_setup setup = started_relay::setup_to("20");
+        setup.cgpn = party_number::from_text(number);
+        const fake_call_ptr user = rig.line("GW1").offer(std::move(setup));
+        rig.line("GW2").take_call()->answer();
+        user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+        EXPECT_EQ(rig.line("GW3").take_call()->last<fty_event_ct_setup>().transferring.digits(),
+                  sent);
+    }
+}
+
 TEST(relay_transfer, a_party_transferred_twice_is_still_identified) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
