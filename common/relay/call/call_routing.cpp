@@ -122,7 +122,7 @@ std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interfac
     return setup;
 }
 
-void translate_facilities(relay_entity& call, sig_event_setup& setup) {
+void translate_facilities(relay_entity& call, const gk_interface& to, sig_event_setup& setup) {
     event carrier = sig_event_setup{};
     setup.facilities = receive_fty(call.incoming, carrier, std::move(setup.facilities));
     if (call.transfer.at == call_transfer::step::rerouting)
@@ -131,6 +131,13 @@ void translate_facilities(relay_entity& call, sig_event_setup& setup) {
         return;
     fty_event_diverting_leg2 diversion = *call.diversion.last;
     diversion.diverting.number = setup.redirecting;
+    if (to.protocol() == voip_protocol::h323) // H.450.3 can't send a party as withheld
+        for (auto [party, name] : {std::pair(&diversion.diverting, &diversion.redirecting_info),
+                                   {&diversion.original_called, &diversion.original_called_info}})
+            if (party->number.is_restricted()) {
+                *party = {};
+                *name = {};
+            }
     if (packet encoded = call.outgoing.encode(std::move(diversion)))
         setup.facilities.add(std::move(encoded));
 }
@@ -191,7 +198,7 @@ bool route_call(relay_entity& call) {
     if (!setup)
         return wait_for_digits(call);
     call.outgoing.create_facility_entity(*to.sig().get());
-    translate_facilities(call, *setup);
+    translate_facilities(call, to, *setup);
     // A transfer facility may have joined this call with another. Then it needs no outgoing leg.
     if (call.outgoing.has_call() || call.retired())
         return true;

@@ -111,9 +111,7 @@ TEST(relay_transfer, the_party_is_notified_of_the_target) {
 }
 
 TEST(relay_transfer, the_target_learns_the_number_of_the_user_unless_it_is_withheld) {
-    const struct {
-        const char *number, *sent;
-    } cases[] = {{"10", "10"}, {"R10", ""}};
+    const struct { const char *number, *sent; } cases[] = {{"10", "10"}, {"R10", ""}};
     for (const auto& [number, sent] : cases) {
         services_rig rig;
         sig_event_setup setup = started_relay::setup_to("20");

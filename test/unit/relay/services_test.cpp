@@ -32,13 +32,19 @@ TEST(relay_facilities, the_map_decides_which_are_passed_on_and_the_relay_answers
 }
 
 TEST(relay_facilities, a_diversion_is_passed_on_once_with_its_number_mapped) {
-    services_rig rig("i");
-    rig.dial("GW1", "20",
-             fty_event_diverting_leg2{.reason = 2, .diverting = {party_number::from_text("71")}});
-    const fake_call_ptr out = rig.line("GW2").take_call();
-    EXPECT_EQ(out->received(), "SIG_SETUP(FTY_DIVERTING_LEG2)");
-    EXPECT_EQ(out->last<fty_event_diverting_leg2>().diverting.number.digits(), "071");
-    EXPECT_EQ(out->last<fty_event_diverting_leg2>().reason, 2);
+    const struct {
+        const char *number, *sent;
+    } cases[] = {{"71", "071"}, {"R71", ""}}; // H.450.3 can't send a number as withheld
+    for (const auto& [number, sent] : cases) {
+        services_rig rig("i");
+        rig.dial(
+            "GW1", "20",
+            fty_event_diverting_leg2{.reason = 2, .diverting = {party_number::from_text(number)}});
+        const fake_call_ptr out = rig.line("GW2").take_call();
+        EXPECT_EQ(out->received(), "SIG_SETUP(FTY_DIVERTING_LEG2)");
+        EXPECT_EQ(out->last<fty_event_diverting_leg2>().diverting.number.digits(), sent);
+        EXPECT_EQ(out->last<fty_event_diverting_leg2>().reason, 2);
+    }
 }
 
 // The exchange supports only one of two kinds of diversion. If it refuses the first, the relay
