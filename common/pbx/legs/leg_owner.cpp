@@ -1,6 +1,6 @@
 #include "common/pbx/legs/leg_owner.h"
 
-#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/users/pbx_user.h"
@@ -8,12 +8,20 @@
 
 namespace tarv_os {
 
-void leg_owner::set(pbx_user& user) {
+void leg_owner::set(pbx_user& user, context_t registration) {
     leave();
     if (leg_.ended() || user.ending())
         return;
     user_ = &user;
     user.add_holder(*this);
+    registration_ = registration;
+    if (is_call_of_phone())
+        leg_.pbx().registrations().call_began(registration_);
+}
+
+// Subscriptions don't count: a phone with lamps always has some.
+bool leg_owner::is_call_of_phone() const {
+    return registration_ && leg_.marks().has_media;
 }
 
 void leg_owner::add_call(const leg_start& start) {
@@ -34,15 +42,10 @@ void leg_owner::leave() {
     user_->calls().remove_leg(leg_);
     user_ = nullptr;
     leaving_ = false;
-    leg_.pbx().registrations().call_ended(leg_.parties().registration);
-}
-
-// Subscriptions don't count: a phone with lamps always has some. The call may belong to another
-// user than the phone, which may have been assigned to its user during the call.
-bool registrar::has_call(context_t reference) const {
-    return std::ranges::any_of(pbx_.legs().all(), [&](const pbx_connector_api* leg) {
-        return leg->user() && leg->marks().has_media && leg->parties().registration == reference;
-    });
+    const bool counts = is_call_of_phone();
+    const context_t phone = std::exchange(registration_, 0);
+    if (counts)
+        leg_.pbx().registrations().call_ended(phone);
 }
 
 // ---- Counts of busy and alerting calls

@@ -29,11 +29,10 @@ namespace tarv_os {
 class pbx_api;
 
 struct leg_parties {
-    endpoint_addr own;          // the party at the leg's endpoint
-    endpoint_addr remote;       // the party at the other end; until the answer, the dialled party
-    std::string device;         // the hardware id
-    context_t registration = 0; // the reference of the phone's registration; 0 if there is none
-    uint32_t replaced_leg = 0;  // the id of the leg whose call it takes over
+    endpoint_addr own;         // the party at the leg's endpoint
+    endpoint_addr remote;      // the party at the other end; until the answer, the dialled party
+    std::string device;        // the hardware id
+    uint32_t replaced_leg = 0; // the id of the leg whose call it takes over
 };
 
 enum class hold_request : uint8_t { none, hold, retrieve };

@@ -70,6 +70,13 @@ public:
     const packet& aliases() const { return aliases_; } // those confirmed to the endpoint
     void set_aliases(packet aliases) { aliases_ = std::move(aliases); }
 
+    // A phone that must register again, here or at another PBX, does so after its calls.
+    bool has_calls() const { return calls_; }
+    void verify_after_calls() { verify_after_calls_ = true; }
+    void call_began() { ++calls_; }
+    // True if the phone must register again now.
+    bool call_ended() { return !--calls_ && std::exchange(verify_after_calls_, false); }
+
 private:
     const context_t reference_;
     const registration_origin origin_;
@@ -78,6 +85,8 @@ private:
     const shared_signaling sig_;
     registered_endpoint endpoint_;
     packet aliases_;
+    unsigned calls_ = 0;
+    bool verify_after_calls_ = false;
     std::optional<std::string> proved_password_; // none if the endpoint was never authenticated
     serial_ref awaiting_;
 };

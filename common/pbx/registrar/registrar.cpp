@@ -52,7 +52,6 @@ pbx_registration& registrar::make(registration_origin from, pbx_user& user,
 }
 
 void registrar::remove(pbx_registration& registration) {
-    staying_.erase(registration.reference());
     if (auto owned = by_reference_.extract(registration.reference())) {
         retire(std::move(owned.mapped()));
         registration.answer({});
@@ -111,11 +110,14 @@ void registrar::turn_away(pbx_registration& registration) {
     remove(registration);
 }
 
+void registrar::call_began(context_t reference) {
+    if (pbx_registration* phone = find(reference))
+        phone->call_began();
+}
+
 void registrar::call_ended(context_t reference) {
-    if (!staying_.contains(reference) || has_call(reference))
-        return;
-    staying_.erase(reference);
-    verify(*find(reference));
+    if (pbx_registration* phone = find(reference); phone && phone->call_ended())
+        verify(*phone);
 }
 
 // A stack can only unregister all endpoints at an address. If other endpoints share the address,

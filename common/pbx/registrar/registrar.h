@@ -48,10 +48,10 @@ public:
     void verify_all();
     void follow_devices(pbx_user& user); // adapts the registrations to the user's devices
     void release(pbx_user& user); // removes the user's registrations, and notifies their endpoints
-    void call_ended(context_t reference); // the phone may now register again
+    void call_began(context_t reference);
+    void call_ended(context_t reference);
 
 private:
-    bool has_call(context_t reference) const; // defined in leg_owner.cpp
     void on_discovery(ras_event_discovery& e, voip_interface& interface);
     void on_registration(ras_event_registration& e, voip_interface& interface);
     void on_unregistration(ras_event_unregistration& e, voip_interface& interface);
@@ -80,8 +80,6 @@ private:
     // Number of endpoints at each address.
     std::map<std::pair<ip_addr, uint16_t>, unsigned> at_address_;
     std::multimap<const pbx_user*, std::unique_ptr<user_signaling>> signalings_;
-    // Phones that must register again, here or at another PBX, when their calls have ended.
-    std::set<context_t> staying_;
 };
 
 } // namespace tarv_os

@@ -90,10 +90,10 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     // another PBX, so a phone does this after its calls. A gateway does it at once: it may always
     // have calls.
     const auto stays = [&] {
-        return known && known->user().kind() == user_kind::user && has_call(known->reference());
+        return known && known->user().kind() == user_kind::user && known->has_calls();
     };
     if (!ip_addr_is_any(found.elsewhere) && stays()) {
-        staying_.insert(known->reference());
+        known->verify_after_calls();
         return confirm(*known);
     }
     if (!admitted) {
@@ -122,7 +122,7 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
         aliases.equal(registration.aliases()) || !stays())
         registration.set_aliases(std::move(aliases));
     else
-        staying_.insert(registration.reference());
+        registration.verify_after_calls();
     confirm(registration); // before the observers are notified: they may call the endpoint at once
     if (known)
         refresh(registration, *found.user, std::move(endpoint));

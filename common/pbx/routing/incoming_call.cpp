@@ -64,9 +64,8 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from,
             *id = kernel::create_guid();
     leg.set_ids({*setup.call_id, *setup.conf_id});
 
-    leg.owner().set(from.user());
+    leg.owner().set(from.user(), from.setup_reference());
     leg.parties().device = from.endpoint().hw;
-    leg.parties().registration = from.setup_reference();
     leg.marks().accepts_key_presses = from.origin() == registration_origin::line;
     leg.marks().from_outgoing_registration = from.origin() == registration_origin::outgoing;
     if (!leg.marks().from_outgoing_registration && from.user().kind() == user_kind::user)

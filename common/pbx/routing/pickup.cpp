@@ -77,13 +77,11 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
         return nullptr;
     pbx_connector_api& party = *leg.links().peer();
     pbx_parked& parked = at.pbx().legs().make<pbx_parked>(at, *free);
-    if (leg.user() == &at) {
-        if (leg.parties().own.number.is_restricted())
-            parked.parties().own.number.set_restricted(true);
-        // As with a call, the phone stays at this PBX until the party is retrieved.
-        parked.parties().registration = leg.parties().registration;
-    }
-    parked.owner().set(at);
+    const bool at_own_phone = leg.user() == &at;
+    if (at_own_phone && leg.parties().own.number.is_restricted())
+        parked.parties().own.number.set_restricted(true);
+    // As with a call, the phone stays at this PBX until the party is retrieved.
+    parked.owner().set(at, at_own_phone ? leg.owner().registration() : 0);
     parked.set_ids(party.ids());
     parked.parties().replaced_leg = leg.id();
 

@@ -166,13 +166,12 @@ pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_
     erase_facilities<fty_event_tarvelonics_pbx_control>(routed.facilities);
 
     if (target.user)
-        leg->owner().set(*target.user);
+        leg->owner().set(*target.user, target.reference);
     name_parties(*leg, caller, target.called, setup);
     const call_ids of_caller = caller ? caller->ids() : call_ids();
     leg->set_ids(
         {setup.call_id.value_or(of_caller.call), setup.conf_id.value_or(of_caller.conference)});
     leg->parties().device = target.device;
-    leg->parties().registration = target.reference;
     leg->marks().accepts_key_presses = target.accepts_key_presses;
     leg->marks().is_ordinary = caller && !caller->marks().plays_tone && routed.is_ordinary();
     leg->owner().set_counted(leg->marks().is_ordinary);

@@ -209,7 +209,7 @@ void pbx_user::release(with_registrations what) {
 
 void pbx_user::release_calls(context_t registration) {
     calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
-        if (leg.parties().registration == registration && !leg.state().is_parked())
+        if (leg.owner().registration() == registration && !leg.state().is_parked())
             leg.release();
     });
 }
