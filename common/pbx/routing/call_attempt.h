@@ -3,9 +3,9 @@
 
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_timer.h"
-#include "common/pbx/reply_timers.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/forwarding.h"
+#include "common/pbx/routing/reply_timers.h"
 #include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/users/pbx_user.h"
 

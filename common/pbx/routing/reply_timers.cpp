@@ -1,4 +1,4 @@
-#include "common/pbx/reply_timers.h"
+#include "common/pbx/routing/reply_timers.h"
 
 namespace tarv_os {
 
