@@ -295,7 +295,7 @@ bool mobility_control::route(pbx_mobility_local& line, sig_event_setup setup) {
     line.media().set_needs_new_media();
     std::vector<event> facilities = fty_packets_to_events(setup.facilities);
     const route_result result =
-        call_attempt::begin(line, {std::move(setup), std::move(facilities)}).dial(owner_);
+        owner_.pbx().router().route(owner_, line, std::move(setup), std::move(facilities));
     if (&line != lines_.active())
         return false;
     if (result)

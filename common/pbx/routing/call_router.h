@@ -40,8 +40,8 @@ struct route_result {
 
 // Places calls for a leg. The observers of the called users are notified of the new legs before a
 // function returns. The calling leg's xmit gets the answers, and SIG_REL when all called legs have
-// failed. The calling party in a setup isn't changed. Only api_call sends the `facilities` in a
-// setup.
+// failed. A setup has all numbers as the leg's user dials them (visible_parties.h). Only api_call
+// sends the `facilities` in a setup.
 class call_router {
 public:
     explicit call_router(pbx_api& pbx) : pbx_(pbx) {}

@@ -3,7 +3,6 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/trunk/name_dialling.h"
 #include "common/pbx/trunk/pbx_trunk_call.h"
@@ -158,7 +157,8 @@ route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, routed_setup rout
         return route_result::refused(cause_unallocated_number);
     routed.set_called(party_of(config_.loopback));
     looping_back_ = true;
-    const route_result result = call_attempt::begin(leg, std::move(routed)).dial(user_);
+    const route_result result = user_.pbx().router().route(user_, leg, std::move(routed.setup),
+                                                           std::move(routed.facilities));
     looping_back_ = false;
     return result;
 }
