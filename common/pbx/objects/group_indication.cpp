@@ -147,8 +147,9 @@ uint32_t pbx_gi_call::call_type() const {
 fty_event_cp_group_indication_on pbx_gi_call::indication() const {
     const pbx_connector_api& shown = *leg();
     const pbx_user* viewer = &owner_.user();
-    const endpoint_addr remote = remote_seen_by(shown, viewer);
     const int32_t line = shown.marks().line_index;
+    const sig_party party = line == -1 ? party_of(remote_seen_by(shown, viewer))
+                                       : sig_party{address_seen_by(shown, viewer).number};
     // A leg is reported just before its setup passes, when it has no state yet. SIP would show such
     // a call as terminated.
     const uint16_t state =
@@ -158,9 +159,7 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
     return {
         .call_id = call_id_,
         .call_type = call_type(),
-        .parked_calling = line != -1 ? sig_party{address_seen_by(shown, viewer).number}
-                          : remote.number.is_restricted() ? sig_party()
-                                                          : party_of(remote),
+        .parked_calling = party.number.is_restricted() ? sig_party() : party,
         .parked_to_alerting = {user_seen_by(*shown.user(), viewer).number,
                                shown.pbx().settings().with_domain(shown.user()->address().h323)},
         .parked_to_alerting_ext = {diverting_},

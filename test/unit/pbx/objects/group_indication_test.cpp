@@ -177,6 +177,12 @@ TEST_F(pbx_indications, keep_a_trunk_line_on_while_the_trunk_is_changed) {
     EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().park_position,
               static_cast<uint32_t>(leg_of("line").marks().line_index));
     EXPECT_EQ(indications(*lamp), "on 32 0>0, on 1 0>0, on 32 0>0");
+
+    call.caller->hang_up();
+    sig_event_setup secret = pbx_phone::setup_to("30");
+    secret.cgpn = party_number::from_text("R0711999");
+    line.dial(std::move(secret));
+    EXPECT_EQ(indications(*anna.call()), "on 32 >0");
 }
 
 TEST_F(pbx_indications, reach_a_phone_that_registers_late_and_end_with_the_setting) {
