@@ -114,6 +114,25 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
     }
 }
 
+// The line names the new party in its own way. The peer gets the number that its user dials, or no
+// party if that one withholds its number.
+void show_new_party(const pbx_connector_api& leg, std::vector<event>& facilities) {
+    const pbx_connector_api* const peer = leg.links().far_leg();
+    if (!peer || !leg.user() || leg.user()->kind() != user_kind::gateway)
+        return;
+    const party_number number = address_seen_by(leg, peer->user()).number;
+    const bool withheld = is_withheld(leg.pbx(), number);
+    for (event& facility : facilities) {
+        auto* complete = facility.as<fty_event_ct_complete>();
+        if (complete && withheld)
+            complete->redirection = {}, complete->redirection_info = {};
+        else if (complete && complete->redirection.number.digit_count())
+            complete->redirection.number = number;
+    }
+    if (withheld)
+        erase_facilities<fty_event_name_identification>(facilities);
+}
+
 } // namespace
 
 bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
@@ -126,17 +145,11 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
             return false;
         }
         store_new_party(leg, *complete, find_facility<fty_event_name_identification>(facilities));
+        show_new_party(leg, facilities);
     }
-    const pbx_connector_api* const viewer = leg.links().far_leg();
-    for (event& facility : facilities) {
-        if (handle_hold(leg, facility) || leg.released() || serve_request(leg, facility))
-            continue;
-        if (auto* complete = facility.as<fty_event_ct_complete>();
-            complete && complete->redirection.number.digit_count() && viewer && leg.user() &&
-            leg.user()->kind() == user_kind::gateway)
-            complete->redirection.number = address_seen_by(leg, viewer->user()).number;
-        for_peer.push_back(std::move(facility));
-    }
+    for (event& facility : facilities)
+        if (!handle_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
+            for_peer.push_back(std::move(facility));
     carrier.facilities = event_to_packet(std::move(for_peer));
     return !carrier.facilities.empty();
 }

@@ -397,6 +397,21 @@ TEST(pbx_transfer, a_party_that_answers_with_a_withheld_number_stays_unnamed) {
     EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
+TEST(pbx_transfer, outside_to_a_party_with_a_withheld_number_names_nobody) {
+    office rig;
+    const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
+    line->send(sig_event_facility{
+        .facilities = event_to_packet(
+            facility_list(fty_event_ct_complete{.redirection = {party_number::from_text("R0777"),
+                                                                ucs2_text::from_utf8("secret")},
+                                                .redirection_info = ucs2_text::from_utf8("Secret")},
+                          fty_event_name_identification{.name = "Secret"}))});
+    EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_COMPLETE)");
+    const auto& complete = bob->last<fty_event_ct_complete>();
+    EXPECT_EQ(complete.redirection, fty_party());
+    EXPECT_FALSE(complete.redirection_info);
+}
+
 TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     office rig;
     sig_event_setup secret = pbx_phone::setup_to("20");
