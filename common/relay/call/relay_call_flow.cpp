@@ -187,6 +187,8 @@ private:
         pass_facilities(from_, event_);
         from_.url = e.url;
         relay_.records.call_event("Connect", from_);
+        if (e.cn.is_restricted()) // a party that gets this call by a transfer isn't told the number
+            from_.remote.set_restricted(true);
         from_.play({});
         to_.play({});
         // ISDN requests call completion outside calls, so there is no call to connect.

@@ -53,6 +53,13 @@ void reset_for_new_party(relay_connector& leg) {
     clear_hold(leg);
 }
 
+// Names the party at the other leg. H.450.2 can't send a number as withheld.
+static void notify_of_new_party(relay_connector& leg, fty_party party) {
+    if (leg.other().remote.is_restricted())
+        party = {};
+    leg.send_facility(fty_event_ct_complete{.redirection = std::move(party)});
+}
+
 static void record_join(relay_entity& ending, relay_entity& continuing,
                         const call_records::report& end) {
     call_records& records = ending.relay.records;
@@ -91,10 +98,8 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
 
     for (relay_connector* leg : {&continuing.incoming, &continuing.outgoing}) {
         const relay_connector& party = leg->other();
-        if (party.remote.is_restricted()) // H.450.2 can't send a number as withheld
-            leg->send_facility(fty_event_ct_complete{});
-        else if (leg->local || party.src_name)
-            leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, party.src_name}});
+        if (leg->local || party.src_name || party.remote.is_restricted())
+            notify_of_new_party(*leg, {leg->local, party.src_name});
     }
     if (ending.progress.is(relay_call_state::clearing) ||
         continuing.progress.is(relay_call_state::clearing))
@@ -257,8 +262,7 @@ static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result&
         return;
     const bool waits_for_end_of_hold = std::exchange(call.incoming.hold_notified, false);
     if (!is_joined_elsewhere || waits_for_end_of_hold)
-        call.incoming.send_facility(
-            fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
+        notify_of_new_party(call.incoming, {call.outgoing.remote, call.outgoing.reg_name});
 }
 
 void complete_transfer_initiate(relay_entity& call) {
