@@ -74,11 +74,6 @@ void make_peers(pbx_connector_api& a, pbx_connector_api& b) {
             former->release(cause_ie::of(cause_answered_elsewhere));
 }
 
-void connect_legs(pbx_connector_api& a, pbx_connector_api& b) {
-    make_peers(a, b);
-    resume_media(a, b);
-}
-
 bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
     if (!may_join(leg, new_peer.user()))
         return false;

@@ -11,12 +11,11 @@ class pbx_user;
 // Makes two legs each other's peers. Releases their former peers, and all legs that still ring for
 // them. Doesn't change their media.
 void make_peers(pbx_connector_api& a, pbx_connector_api& b);
-// Like make_peers(), but also connects their media.
-void connect_legs(pbx_connector_api& a, pbx_connector_api& b);
-// Like connect_legs(), but doesn't release the former peers. False if the two may not be joined.
+// Like make_peers(), but also connects their media, and doesn't release the former peers. False if
+// the two may not be joined.
 bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
-// Like connect_legs(), and notifies each endpoint of its new party. If the call of an endpoint
-// isn't answered yet, it is answered now.
+// Like make_peers(), but also connects their media, and notifies each endpoint of its new party. If
+// the call of an endpoint isn't answered yet, it is answered now.
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target);
 
 // True if the leg's call lights or clears the lamp for waiting messages. All phones of the user
