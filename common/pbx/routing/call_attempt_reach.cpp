@@ -136,7 +136,8 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, rout
         party_found(caller());
     if (has_new_peer && is_transferred) {
         caller().parties().remote = object.address();
-        caller().parties().remote.set_number(routed.setup.cdpn);
+        caller().parties().remote.set_number(
+            number_seen_by(*peer, routed.setup.cdpn, caller().user()));
         caller().parties().remote.h323 = routed.setup.dest_email;
         caller().state().report_new_party();
     }

@@ -105,6 +105,11 @@ TEST(pbx_conference, tells_a_caller_of_another_node_the_number_of_the_room) {
     carol.type("12");
     carol.type("4711");
     EXPECT_EQ(carol.call->last<fty_event_ct_complete>().redirection.number.digits(), "0512");
+    carol.call->hang_up();
+
+    const auto [anna, transferred] = rig.connect(rig.anna, "730", rig.carol);
+    anna->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    EXPECT_EQ(rig.leg_of("carol").parties().remote.number.digits(), "0512");
 }
 
 // Its room 13 has a device for audio and another one for video.
