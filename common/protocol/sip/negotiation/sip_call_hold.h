@@ -1,12 +1,12 @@
 // The two holds of a call. The peer may hold it, and the call layer may hold the peer, each without
 // the other. The direction of our audio follows from what both do:
 //
-//                                 the peer
-//     the call layer              talks      only listens    holds by notice    holds by request
-//     talks                       sendrecv   sendonly        recvonly           inactive
-//     only sends                  sendonly   sendonly        sendonly           inactive
-//     holds by notice             sendonly   sendonly        recvonly           inactive
-//     holds by request            inactive   inactive        inactive           inactive
+//                         the peer
+//     the call layer      accepts    talks      only listens   holds by notice   holds by request
+//     talks               sendrecv   sendrecv   sendonly       recvonly          inactive
+//     only sends          sendonly   sendonly   sendonly       sendonly          inactive
+//     holds by notice     sendonly   sendrecv   sendonly       recvonly          inactive
+//     holds by request    inactive   inactive   inactive       inactive          inactive
 //
 // A hold by notice is FTY_HOLD_NOTIFY and "sendonly": the held party may hear music. A hold by
 // request is FTY_REMOTE_HOLD and "inactive". The call states "suspended" and "holding" also follow
