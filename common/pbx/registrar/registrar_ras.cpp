@@ -87,12 +87,10 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                                           .verify = e.verify});
     };
     // A stack forgets the calls of an endpoint that must register again under another name or at
-    // another PBX, so a phone does this after its calls. A gateway does it at once: it may always
-    // have calls.
-    const auto stays = [&] {
-        return known && known->user().kind() == user_kind::user && known->has_calls();
-    };
-    if (!ip_addr_is_any(found.elsewhere) && stays()) {
+    // another PBX, so the endpoint does this after its calls. But a gateway may always have calls,
+    // so it moves to another PBX at once.
+    const bool has_calls = known && known->has_calls();
+    if (!ip_addr_is_any(found.elsewhere) && has_calls && known->user().kind() == user_kind::user) {
         known->verify_after_calls();
         return confirm(*known);
     }
@@ -119,7 +117,7 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     if (authenticated)
         registration.set_proved_password(found.password);
     if (packet aliases = aliases_for(*found.user, e.alias);
-        aliases.equal(registration.aliases()) || !stays())
+        aliases.equal(registration.aliases()) || !has_calls)
         registration.set_aliases(std::move(aliases));
     else
         registration.verify_after_calls();

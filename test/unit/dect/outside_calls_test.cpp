@@ -211,7 +211,7 @@ TEST(outside_calls, end_with_their_users) {
     }
 }
 
-// A change of a user's number or name ends their calls, because the user must register again.
+// A change of Anna's number or name ends her calls, because the DECT master registers her again.
 TEST(outside_calls, survive_configuration_changes_of_their_users_and_the_line) {
     outside_line rig;
     const struct {
@@ -240,8 +240,7 @@ TEST(outside_calls, survive_configuration_changes_of_their_users_and_the_line) {
         {"its number",
          [&] {
              rig.put_entry("line", {{"e164", "9"}});
-         },
-         false},
+         }},
         {"the gateway's routes", [&] { rig.relay.update(rig.relay.lines()); }},
         {"the DECT master's options",
          [&] { rig.update(std::string(outside_line::master_options) + "/name New"); }},

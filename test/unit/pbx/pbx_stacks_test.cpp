@@ -98,24 +98,28 @@ TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
     }
 }
 
-// The phone registers again when its call has ended.
+// The phone or gateway registers again when its call has ended.
 TEST_F(pbx_stacks, a_new_number_ends_no_call) {
-    put_anna("add", "");
     box.put_user("bob", "20");
-    h323_line& anna = a.add_line(account(a.provider(), "anna", ""));
     h323_line& bob = a.add_line(account(a.provider(), "bob", ""));
-    app_call& out = anna.dial(pbx_phone::setup_to("20"));
-    app_call& in = bob.accept();
-    in.send(sig_event_conn{.media = app_media(channels_command::select)});
-    const auto number = [&] {
-        run_for(60 * ticks_per_second);
-        return alias_list_entries(anna.last<ras_event_registration_up>().alias).back().value;
-    };
-    box.put_entry("Anna", {{"e164", "11"}});
-    EXPECT_EQ(number(), "10");
-    EXPECT_EQ(out.received_until_release(), "SIG_CONN");
-    in.send(sig_event_rel{});
-    EXPECT_EQ(number(), "11");
+    for (const auto& [name, value] :
+         {std::pair("phone", "<user/>"), {"gateway", "<pseudo type='trunk'/>"}}) {
+        box.put_user(name, "10", {value});
+        h323_line& caller = a.add_line(account(a.provider(), name, ""));
+        app_call& out = caller.dial(pbx_phone::setup_to("20"));
+        app_call& in = bob.accept();
+        in.send(sig_event_conn{.media = app_media(channels_command::select)});
+        const auto number = [&] {
+            run_for(60 * ticks_per_second);
+            return alias_list_entries(caller.last<ras_event_registration_up>().alias).back().value;
+        };
+        box.put_entry(name, {{"e164", "11"}});
+        EXPECT_EQ(number(), "10") << name;
+        EXPECT_EQ(out.received_until_release(), "SIG_CONN") << name;
+        in.send(sig_event_rel{});
+        EXPECT_EQ(number(), "11") << name;
+        box.delete_entry(name);
+    }
 }
 
 // The phones return to the active PBX when their calls have ended, also those they have parked.
