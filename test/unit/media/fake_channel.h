@@ -60,7 +60,9 @@ struct fake_channel final : serial, media_channel {
         note(lib_string("local_config %x %u", key.suite, audio.candidates.size()));
     }
     void media_config(const struct media_config& remote) override {
-        note(lib_string("media_config %u %#a:%u%s", remote.media_type, remote.addr, remote.rtp_port,
+        const bool has_ice = remote.peer_ice && !remote.peer_ice->candidates.empty();
+        note(lib_string("media_config %u %#a:%u%s%s", remote.media_type, remote.addr,
+                        remote.rtp_port, has_ice ? " ice" : "",
                         remote.dtls_role == tls_role::none     ? ""
                         : remote.dtls_role == tls_role::client ? " active"
                                                                : " passive"));

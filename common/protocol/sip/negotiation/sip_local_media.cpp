@@ -127,7 +127,12 @@ void sip_local_media::take_transport(const sip_call& call, const media_transport
         peer_offers && offered.candidates.empty() && !call.media.peer().offers_ice;
     const bool peer_has_dtls = peer_offers && !offered.fingerprint.empty();
     media_transport& own = engine_.own = reported;
+    engine_.unused_audio = engine_.unused_t38 = {};
     if (never_ice || peer_has_no_ice) {
+        if (!never_ice) {
+            engine_.unused_audio = std::move(own.audio);
+            engine_.unused_t38 = std::move(own.t38);
+        }
         own.audio = own.t38 = {};
         // DTLS works without ICE, also with a party to which the peer transfers the call.
         if (peer_has_dtls || !never_ice)
@@ -227,6 +232,12 @@ void sip_local_media::offer() {
 
 void sip_local_media::answer() {
     channel_.note_function("get_local_answer");
+    // A peer without ICE may have transferred the call to one with ICE.
+    if (!channel_.call()->media.peer().record.audio.candidates.empty() &&
+        !engine_.unused_audio.candidates.empty()) {
+        offered_.audio = engine_.own.audio = std::exchange(engine_.unused_audio, {});
+        offered_.t38 = engine_.own.t38 = std::exchange(engine_.unused_t38, {});
+    }
     channels answer = offered_;
     if (!engine_.own.rtp_port) // closed during a hold, so ICE and DTLS with the peer would fail
         answer.audio = answer.t38 = {};
@@ -332,7 +343,11 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
     const sdp::text_variants& variants = call.media.peer().variants;
     const payload_types &theirs = engine_.of_network, &ours = engine_.of_app;
     const bool srtp = entry_is_srtp(audio_);
-    const candidate_section& ice = audio_.coder == coder::t38udp ? peer.t38 : peer.audio;
+    const auto stream = audio_.coder == coder::t38udp ? &channels::t38 : &channels::audio;
+    candidate_section ice = peer.*stream;
+    // The peer doesn't use ICE either if we have signalled no candidates.
+    if ((app.*stream).candidates.empty())
+        ice.candidates.clear();
     if (srtp && app.key.suite != peer.key.suite) {
         channel_.note_function("local_media_activate", "local_key=********");
         channel_.note_function("local_media_activate", "remote_key=********");

@@ -55,6 +55,8 @@ private:
 
     struct engine_state {
         media_transport own;
+        // Our candidates, if the peer's first offer had none, so they haven't been signalled.
+        candidate_section unused_audio, unused_t38;
         bool initializing = false;
         bool closing = false;
         bool for_offer = false;

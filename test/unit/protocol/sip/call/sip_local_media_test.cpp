@@ -15,7 +15,7 @@ constexpr auto local = channels_type::local, relay = channels_type::relay;
 
 class sip_local_media : public testing::Test {
 protected:
-    sip_local_media() {
+    explicit sip_local_media(const std::string& options = {}) : rig(options) {
         const char* const line[] = {"MEDIA"};
         media_.reset(module::find("media")->create(line));
         rtp_channels = fake_channel::make;
@@ -168,6 +168,45 @@ TEST_F(sip_local_media, a_plain_peer_may_transfer_the_call_to_one_with_dtls) {
         "INVITE",
         offering("m=audio 6100 RTP/SAVP 8;a=fingerprint:sha-256 " + std::string(95, 'B'), 2));
     EXPECT_TRUE(answer().starts_with("m=audio 16384 RTP/SAVP 8 13;a=fingerprint:")) << answer();
+}
+
+class sip_late_ice : public sip_local_media {
+protected:
+    using sip_local_media::sip_local_media;
+
+    // A peer without ICE transfers the call to one with ICE. Returns our answer's user name
+    // for ICE, and whether the media engine uses ICE.
+    std::string after_transfer() {
+        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
+        app_call& app = rig.accept();
+        app.channel.send(channel_event_init{{.coder = coder::g711a}});
+        app.send(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+        ports_come(app, 16384,
+                   {.usr = "user", .pwd = "password", .candidates = {{.rtp_port = 16384}}});
+        const auto ice = [&] { return lines_of(rig.last("200").body(), {"a=ice-ufrag"}); };
+        EXPECT_EQ(ice(), "");
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        engine();
+        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=ice-ufrag:peer;a=ice-pwd:secret;"
+                                       "a=candidate:1 1 UDP 2130706431 10.0.0.9 6100 typ host",
+                                       2));
+        return ice() + (str::contains(engine(), "10.0.0.9:6100 ice;") ? " and uses it" : "");
+    }
+};
+
+TEST_F(sip_late_ice, is_used_from_then_on) {
+    EXPECT_EQ(after_transfer(), "a=ice-ufrag:user and uses it");
+}
+
+class sip_fixed_media : public sip_late_ice {
+protected:
+    sip_fixed_media() : sip_late_ice("/fixed-media-addr 10.0.0.1") {}
+};
+
+// Our answer has no candidates, so the peer wouldn't answer our checks.
+TEST_F(sip_fixed_media, never_uses_ice) {
+    EXPECT_EQ(after_transfer(), "");
 }
 
 TEST_F(sip_local_media, an_offerless_invite_during_a_hold_gets_dtls_again) {
