@@ -1,5 +1,6 @@
 #include "common/pbx/routing/call_flow.h"
 
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/registrar/peer_systems.h"
@@ -12,6 +13,7 @@
 #include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -65,6 +67,11 @@ bool is_in_band(const event& e) {
     return alert ? alert->in_band_info : progress && progress->in_band_info;
 }
 
+bool names_party(event& e) {
+    const packet_list* carried = sig_facilities_of(e);
+    return carried && find_facility<fty_event_name_identification>(fty_packets_to_events(*carried));
+}
+
 void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
@@ -85,9 +92,11 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         complete_media(leg, media);
     admit_early_media(leg, caller, media);
     const std::optional<call_message> message = message_from_endpoint(e);
-    if (!message || caller.state().code() < state_after(*message))
+    if (!message || caller.state().code() < state_after(*message)) {
+        if (attempt && names_party(e))
+            attempt->caller_sees_name(leg);
         caller.xmit(std::move(e));
-    else if (media.channels) // the caller knows the state already, but not the media
+    } else if (media.channels) // the caller knows the state already, but not the media
         caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
     pass_early_media_events(leg);
 }
@@ -148,8 +157,11 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
         return caller.state().report_new_party();
     }
 
-    if (call_attempt* attempt = call_attempt::of(caller))
+    if (call_attempt* attempt = call_attempt::of(caller)) {
+        if (attempt->caller_sees_other_name(leg))
+            add_connected_name(caller, conn);
         attempt->end();
+    }
     pbx_connector_api* const object = caller.links().peer(); // a fork that has yet to answer
     leg.links().set_calling_leg(nullptr);
     caller.links().set_peer(&leg);

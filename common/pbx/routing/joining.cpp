@@ -82,19 +82,23 @@ bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
     return true;
 }
 
-static void notify_new_party(pbx_connector_api& leg, transfer_end end) {
-    const endpoint_addr& party = leg.parties().remote;
+static void notify_new_party(pbx_connector_api& leg, transfer_end end, bool shows_other_name) {
     if (leg.state().was_connected() || leg.state().to_endpoint())
-        send_ct_complete(leg, end);
-    else
-        leg.xmit(sig_event_conn{.cn = party.number, .cn_name = shown_party(leg.pbx(), party).name});
+        return send_ct_complete(leg, end);
+    const endpoint_addr& party = leg.parties().remote;
+    sig_event_conn answer{.cn = party.number, .cn_name = shown_party(leg.pbx(), party).name};
+    if (shows_other_name)
+        add_connected_name(leg, answer);
+    leg.xmit(std::move(answer));
 }
 
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target) {
+    const call_attempt* attempt = call_attempt::of(transferred);
+    const bool shows_other_name = attempt && attempt->caller_sees_other_name(target);
     make_peers(transferred, target);
     // The target comes first: if it is a leg inside the PBX, it may pass the message on.
-    notify_new_party(target, transfer_end::secondary);
-    notify_new_party(transferred, transfer_end::primary);
+    notify_new_party(target, transfer_end::secondary, false);
+    notify_new_party(transferred, transfer_end::primary, shows_other_name);
     resume_media(transferred, target);
 }
 
@@ -119,13 +123,28 @@ bool may_join(const pbx_connector_api& leg, const pbx_user* other) {
     return false;
 }
 
+static const text& display_name(const endpoint_addr& party) {
+    return party.dn.empty() ? party.cn : party.dn;
+}
+
+constexpr uint32_t connected_name = 2;
+
+void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn) {
+    const endpoint_addr& party = leg.parties().remote;
+    const text& name = display_name(party);
+    if (name.empty() || is_withheld(leg.pbx(), party.number) ||
+        find_facility<fty_event_name_identification>(fty_packets_to_events(conn.facilities)))
+        return;
+    conn.facilities.add(
+        event_to_packet(fty_event_name_identification{.kind = connected_name, .name = name}));
+}
+
 void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
-    constexpr uint32_t connected_name = 2;
     const endpoint_addr& party = leg.parties().remote;
     if (is_withheld(leg.pbx(), party.number))
         return leg.xmit_fty(fty_event_ct_complete{.end_designation = 1});
 
-    const text& name = party.dn.empty() ? party.cn : party.dn;
+    const text& name = display_name(party);
     std::vector<event> facilities =
         facility_list(fty_event_ct_complete{.end_designation = static_cast<uint32_t>(end),
                                             .redirection = {party.number, party.h323},

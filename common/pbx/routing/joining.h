@@ -7,6 +7,7 @@ namespace tarv_os {
 
 class pbx_connector_api;
 class pbx_user;
+struct sig_event_conn;
 
 // Makes two legs each other's peers. Releases their former peers, and all legs that still ring for
 // them. Doesn't change their media.
@@ -34,5 +35,7 @@ bool may_join(const pbx_connector_api& leg, const pbx_user* other);
 // Notifies a leg's endpoint that it is now connected with the leg's remote address.
 enum class transfer_end : uint32_t { primary, secondary }; // the transferred party, and the target
 void send_ct_complete(pbx_connector_api& leg, transfer_end end);
+// Adds the name of the leg's remote address to the answer, unless it has one.
+void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn);
 
 } // namespace tarv_os

@@ -68,6 +68,28 @@ TEST(pbx_pickup, a_phone_that_takes_over_a_call_gets_no_name_of_a_withheld_calle
     EXPECT_FALSE(carol->last<sig_event_conn>().cn_name);
 }
 
+// Bob's phone names its user when it rings, and Carol's never does.
+TEST(pbx_pickup, the_caller_sees_the_name_of_the_party_that_answers) {
+    for (const bool picks_up : {false, true}) {
+        office rig;
+        rig.put_user("bob", "20",
+                     {"<user cfnr='5'/>", "<cd type='cfnr'><ep e164='30'/></cd>",
+                      "<allow name='carol' dialog='true' ids='true'/>"});
+        const fake_call_ptr anna = rig.anna.dial("20");
+        rig.bob.call()->send(sig_event_alert{
+            .facilities = event_to_packet(facility_list(fty_event_name_identification{}))});
+        EXPECT_EQ(anna->last<fty_event_name_identification>().name.view(), "bob");
+        if (picks_up) {
+            rig.carol.dial(pbx_phone::setup_to(
+                "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").ids().call})));
+        } else {
+            rig.wait(5);
+            rig.carol.call()->answer();
+        }
+        EXPECT_EQ(anna->last<fty_event_name_identification>().name.view(), "carol");
+    }
+}
+
 TEST(pbx_pickup, a_parked_caller_keeps_waiting_when_the_phone_is_turned_away) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
