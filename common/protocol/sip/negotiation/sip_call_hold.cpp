@@ -133,10 +133,9 @@ void sip_call_hold::peer_offers_to_talk() {
         return;
     const peer before = peer_;
     report_retrieval();
-    const sip_channel* channel = call_.channel();
     const bool keeps_our_hold = before == peer::holds_by_request ||
                                 call_.app_media.has_closed_media_to_hold() ||
-                                (channel && channel->state() == sip_channel::state_id::paused);
+                                sip_has_paused_media(call_);
     peer_does(keeps_our_hold ? peer::accepts : peer::talks);
     if (before == peer::holds_by_notice)
         call_.report_facility(fty_event_retrieve_notify{});

@@ -8,6 +8,10 @@
 
 namespace tarv_os {
 
+bool sip_has_paused_media(const sip_call& call) {
+    return call.channel() && call.channel()->state() == sip_channel::state_id::paused;
+}
+
 bool sip_channel_pause::handle(event& e) {
     return dispatch<&sip_channel_pause::on_pause, &sip_channel_pause::on_unpause,
                     &sip_channel_pause::on_ack, &sip_channel_pause::on_start,

@@ -50,4 +50,8 @@ private:
     uint16_t music_coder_ = 0;
 };
 
+// True while the call layer holds the call by a pause of its channel. Until the unpause, the call
+// has no media, and the call layer can't make an offer.
+bool sip_has_paused_media(const sip_call& call);
+
 } // namespace tarv_os

@@ -261,11 +261,14 @@ void call_services::hold_or_retrieve(const event& facility) {
 
 // Media that end elsewhere may have changed during the hold, so the call layer must make a new
 // offer. Some call layers wait for the result of the retrieval before they make it, so they get the
-// result now, and again after the peer's answer.
+// result now, and again after the peer's answer. A paused call gets its offer with the unpause, and
+// until then the peer can be told of a new party.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.hold.on_facility(retrieve);
-    call_.exchange.accept(sip_exchange_event::app_will_offer);
     call_.media.forget_both();
+    if (sip_has_paused_media(call_))
+        return call_.report_facility(fty_event_remote_retrieve_result{});
+    call_.exchange.accept(sip_exchange_event::app_will_offer);
     call_.app_media.report_channels();
     call_.report_facility(fty_event_remote_retrieve_result{});
     call_.hold.retrieve_with_offer();

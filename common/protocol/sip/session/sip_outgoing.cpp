@@ -105,8 +105,7 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
         return;
     if (call.exchange.is(sip_exchange::peer_offered))
         sip_get_answer_for_ack(call);
-    const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
-    if (call.exchange.is(sip_exchange::app_must_answer) && !paused)
+    if (call.exchange.is(sip_exchange::app_must_answer) && !sip_has_paused_media(call))
         call.answer_deadline.await(sip_answer_deadline::due::early);
     else
         call.invites.send_prack(invite.cseq());

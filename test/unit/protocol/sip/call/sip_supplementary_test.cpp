@@ -425,6 +425,17 @@ TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
+// A client holds the call, too, so no offer follows the retrieval.
+TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
+    talking_rig rig("", "Allow: UPDATE\r\nSupported: from-change\r\n");
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.app.channel.send(channel_event_pause{});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.app.send_facility(fty_event_ct_complete{});
+    EXPECT_EQ(rig.sent(), "INVITE ACK UPDATE");
+}
+
 // The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
 TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
     talking_rig rig;
