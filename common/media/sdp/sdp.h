@@ -39,8 +39,9 @@ struct text_variants {
 
 struct media_section {
     media_type type = media_type::unknown;
-    uint16_t port = 0;                              // 0: rejected
-    sdp::direction direction = direction::sendrecv; // other values only for audio with a port
+    uint16_t port = 0; // 0: rejected
+    // Other values only for audio and fax with a port.
+    sdp::direction direction = direction::sendrecv;
 };
 
 // The contents of a description other than codecs, key and candidates.
@@ -52,7 +53,8 @@ struct session {
     text_variants variants;
     std::vector<media_section> sections; // the first is stream 1
 
-    // Returns the direction of the first audio with a port, or sendrecv if there is none.
+    // Returns the direction of the first audio with a port, or else of the first fax. Without both,
+    // returns sendrecv.
     sdp::direction audio_direction() const;
 };
 

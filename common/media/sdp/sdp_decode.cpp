@@ -35,6 +35,10 @@ ip_addr connection_address(const part& lines, const ip_addr& otherwise) {
     return network == "IN" && (type == "IP4" || type == "IP6") && read ? read.address : otherwise;
 }
 
+bool can_be_held(media_type type) {
+    return type == media_type::audio || type == media_type::image;
+}
+
 std::optional<direction> direction_of(const attribute& line) {
     constexpr std::pair<attribute_name, direction> names[] = {
         {attribute_name::inactive, direction::inactive},
@@ -175,7 +179,7 @@ private:
         if (words.at_end())
             return; // without formats its attributes are meaningless
 
-        if (type == media_type::audio && stream.port)
+        if (can_be_held(type) && stream.port)
             session_.sections.back().direction = direction_;
         for (const attribute& line : section.attributes)
             read_stream_attribute(line, type, stream.port);
@@ -231,7 +235,7 @@ private:
             if (ice && read_candidate(line.value, *ice))
                 inherit_identity(*ice);
         } else if (const auto direction = direction_of(line)) {
-            if (type == media_type::audio && port)
+            if (can_be_held(type) && port)
                 session_.sections.back().direction = *direction;
         } else {
             read_identity(line, ice);
@@ -294,10 +298,11 @@ private:
 } // namespace
 
 direction session::audio_direction() const {
-    const auto audio = std::ranges::find_if(sections, [](const media_section& section) {
-        return section.type == media_type::audio && section.port;
-    });
-    return audio == sections.end() ? direction::sendrecv : audio->direction;
+    for (const media_type type : {media_type::audio, media_type::image})
+        for (const media_section& section : sections)
+            if (section.type == type && section.port)
+                return section.direction;
+    return direction::sendrecv;
 }
 
 std::optional<session> decode(str::view description, channels& into) {

@@ -265,6 +265,8 @@ private:
               "T38FaxTranscodingMMR:0", "T38FaxTranscodingJBIG:0",
               "T38FaxRateManagement:transferredTCF", "T38FaxUdpEC:t38UDPRedundancy"})
             line("a=%s", attribute);
+        if (how_.direction != direction::sendrecv) // the call is on hold
+            line("a=%s", direction_name(how_.direction));
     }
 
     // In the entry of a data channel, `recv` is the SCTP port, and `xmit` is the number of streams.

@@ -213,6 +213,12 @@ TEST(sdp, reads_the_session_parameters) {
     EXPECT_EQ(found->sections.at(0).direction, sdp::direction::sendonly);
     EXPECT_EQ(found->sections.at(1).direction, sdp::direction::sendrecv);
 
+    found = sdp::decode(as_lines("m=audio 0 RTP/AVP 8; a=sendonly; "
+                                 "m=image 4 udptl t38; a=inactive"),
+                        media);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->audio_direction(), sdp::direction::inactive);
+
     found = sdp::decode(as_lines("o=- 7 2 IN IP4; m=audio 2 RTP/SAVP 8"), media);
     ASSERT_TRUE(found);
     EXPECT_EQ(found->id, 0);

@@ -272,6 +272,25 @@ TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) 
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
 }
 
+// Otherwise each side would look in vain for a path to the other's closed port, and end the call.
+TEST_F(sip_local_media, both_sides_can_hold_a_fax) {
+    app_call& app = answer("m=audio 6200 RTP/AVP 8", {.coder = coder::g711a, .fax = true});
+    rig.request("INVITE", offering("m=image 6200 udptl t38", 2));
+    rig.request("ACK");
+    std::ignore = app.received();
+    rig.request("INVITE", offering("m=image 6200 udptl t38;a=inactive", 3));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
+              "m=image 16386 udptl t38;a=inactive");
+    EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
+    rig.request("ACK");
+    rig.request("INVITE", offering("m=image 6200 udptl t38", 4));
+    EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+    rig.request("ACK");
+    app.channel.send(channel_event_pause{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=image 16386 udptl t38;a=sendonly");
+}
+
 TEST_F(sip_local_media, a_hold_that_ends_a_fax_keeps_a_port_for_the_audio) {
     answer("m=audio 6200 RTP/AVP 8", {.coder = coder::g711a, .frame = 20, .fax = true});
     rig.request("INVITE", offering("m=image 6200 udptl t38", 2));
