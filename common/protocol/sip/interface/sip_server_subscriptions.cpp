@@ -75,7 +75,7 @@ void sip_server_subscriptions::resubscribe(sip_outbound_subscription& ended_by_s
 }
 
 void sip_server_subscriptions::recv_response(sip_tac& subscribe, SIPMessage& response) {
-    sip_outbound_subscription* const subscription = find_sender(response);
+    sip_outbound_subscription* const subscription = find_sender(*subscribe.request());
     if (!subscription || !subscription->awaits(subscribe))
         return;
     if (sig_app_.requests.answer_challenge(

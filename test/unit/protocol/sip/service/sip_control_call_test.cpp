@@ -147,6 +147,14 @@ TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
 }
 
+TEST_F(sip_gateway_service, a_subscription_is_refused_by_a_response_with_a_damaged_header) {
+    app_call& app = ask(fty_event_presence_subscribe{});
+    std::string refusal = peer.response(last("SUBSCRIBE"), 403);
+    receive(refusal.replace(refusal.find("From:"), 4, "Farm"));
+    EXPECT_EQ(app.received(), "SIG_REL");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
 TEST_F(sip_gateway_service, a_subscription_abandoned_early_is_ended_after_its_response) {
     ask(fty_event_presence_subscribe{}).send(sig_event_rel{});
     respond("SUBSCRIBE", 200, {"Expires: 3600\r\n"});
