@@ -100,12 +100,8 @@ route_result pbx_mobility_call::call_mobile() {
     if (!parties.own.dn.empty())
         facilities.emplace_back(fty_event_name_identification{
             .name = parties.own.dn, .restricted = parties.own.number.is_restricted()});
-    route_result result =
+    const route_result result =
         owner_.pbx().router().route(owner_, out, std::move(setup), std::move(facilities));
-    // An announcement can't answer as a mobile. Two connected ones would play for ever.
-    if (const std::vector<pbx_connector_api*> called = out.links().called_legs();
-        result && !called.empty() && called.front()->marks().plays_tone)
-        result = route_result::refused(cause_no_route_to_destination);
     if (!result)
         timers_.alive.stop();
     return result;
@@ -160,8 +156,10 @@ void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
         return;
     timers_.ringing.stop();
     phone_.follow(phone_.called_leg());
+    // An announcement can't answer as a mobile. Two connected ones would play for ever.
+    const bool is_announcement = phone_.leg() && phone_.leg()->marks().plays_tone;
     pbx_mobility_local* line = lines_.active();
-    if (!line || !answer_counts_)
+    if (!line || !answer_counts_ || is_announcement)
         return give_up();
     line->links().set_mobility_pair(phone_.leg());
     if (!stored_setup_) {

@@ -414,12 +414,22 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
 TEST(pbx_mobility, an_announcement_does_not_answer_as_a_mobile) {
     mobile_office rig;
     rig.put_user("night", "50", {"<pseudo type='bool'/>"});
-    rig.put_user("bob", "20", {"<fork e164='50' mobility='mob'/>"});
-    const fake_call_ptr out = rig.anna.dial("20");
-    rig.tone();
-    EXPECT_EQ(out->received(), "");
-    rig.bob.call()->hang_up(cause_no_circuit);
-    EXPECT_TRUE(out->is_over());
+    rig.put_user("carol", "30", {"<cd type='cfb'><ep e164='50'/></cd>"});
+    const auto call_bob = [&](const char* mobile) {
+        rig.put_user("bob", "20", {lib_string("<fork e164='%s' mobility='mob'/>", mobile)});
+        return rig.anna.dial("20");
+    };
+    const auto expect_only_bob_to_answer = [&](const fake_call_ptr& out) {
+        rig.tone();
+        EXPECT_EQ(out->received(), "");
+        rig.bob.call()->hang_up(cause_no_circuit);
+        EXPECT_TRUE(out->is_over());
+    };
+    expect_only_bob_to_answer(call_bob("50"));
+
+    const fake_call_ptr forwarded = call_bob("30");
+    rig.carol.call()->hang_up(cause_user_busy);
+    expect_only_bob_to_answer(forwarded);
 }
 
 TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
