@@ -73,6 +73,7 @@ struct sip_peer {
     std::string target = "sip:200@10.0.0.1";
     std::string contact = "<sip:100@10.0.0.9>"; // empty for none
     unsigned cseq = 0;
+    unsigned sdp_version = 1;
 
     // An ACK or CANCEL has the same CSeq number as the last request. All other requests get the
     // next number.
@@ -90,6 +91,12 @@ struct sip_peer {
         return lib_string("SIP/2.0 %u Phrase\r\nVia: %s\r\n", code, to.header("Via")) +
                head(to.header("From"), callee, to.header("Call-ID"), to.header("CSeq")) +
                extra.rest_of_message();
+    }
+
+    // The next version of the peer's SDP, for media at this port, in this direction or both.
+    sip_extra changed_media(const std::string& direction = {}, unsigned port = 6000) {
+        return {.body = sdp_of_peer(++sdp_version,
+                                    direction.empty() ? "" : "a=" + direction + "\r\n", port)};
     }
 
     // Continues in the dialog of a message that the stack has sent.

@@ -201,6 +201,14 @@ public:
         const std::string response = peer.response(last(method), code, extra);
         receive(response, from_port_);
     }
+    // The peer changes its media in a call: `direction` is "sendonly", "inactive" and so on, or
+    // empty for both directions.
+    void peer_offers(const std::string& direction = {}, unsigned port = 6000) {
+        request("INVITE", peer.changed_media(direction, port));
+    }
+    void peer_answers(const std::string& direction = {}, unsigned port = 6000) {
+        respond("INVITE", 200, peer.changed_media(direction, port));
+    }
 
     std::string sent() { // messages since the last call, as "100 180 BYE"
         std::string kinds;
@@ -219,17 +227,25 @@ public:
     // ---- Both sides: sets up a call, and forgets all messages and events
 
     app_call& connect_incoming(const std::string& headers = {}) {
-        request("INVITE", {headers, sdp_of_peer()});
+        return connect_incoming({headers, sdp_of_peer()}, app_media(channels_command::select));
+    }
+    app_call& connect_incoming(const sip_extra& offer, call_media answer) {
+        request("INVITE", offer);
         app_call& app = accept();
-        app.send(sig_event_conn{.media = app_media(channels_command::select)});
+        app.send(sig_event_conn{.media = std::move(answer)});
         peer.join(last("200"));
         request("ACK");
         return settled(app);
     }
     app_call& connect_outgoing(const std::string& headers = {}) {
-        app_call& app = dial();
+        return connect_outgoing(app_media(channels_command::proposal), {headers, sdp_of_peer()});
+    }
+    app_call& connect_outgoing(call_media offer, const sip_extra& answer) {
+        app_call& app = dial({.cgpn = party_number::from_text("200"),
+                              .cdpn = party_number::from_text("100"),
+                              .media = std::move(offer)});
         peer.join(last("INVITE"));
-        respond("INVITE", 200, {headers, sdp_of_peer()});
+        respond("INVITE", 200, answer);
         return settled(app);
     }
 

@@ -497,7 +497,7 @@ TEST(sip_incoming, a_call_outlives_a_refused_switch_to_fax) {
 TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("UPDATE", rig.peer.changed_media("", 6002));
     app.send_facility(fty_event_remote_hold{});
     app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_EQ(rig.sent(), "200 INVITE");
@@ -520,7 +520,7 @@ TEST(sip_incoming, a_hold_waits_for_the_answer_in_the_ack_of_an_offerless_reinvi
     app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
     app.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(rig.sent(), "200");
-    rig.request("ACK", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("ACK", rig.peer.changed_media("", 6002));
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
     EXPECT_EQ(rig.sent(), "INVITE");
 }
@@ -548,9 +548,9 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_EQ(shown_party(app.last<fty_event_ct_complete>().redirection.number, {}), "R300");
 
     rig.request("UPDATE", {.body = "no description"});
-    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
-    rig.request("UPDATE", {.body = sdp_of_peer(3, "", 6004)});
-    rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
+    rig.request("UPDATE", rig.peer.changed_media("", 6002));
+    rig.request("UPDATE", rig.peer.changed_media("", 6004));
+    rig.peer_offers("", 6004);
     EXPECT_EQ(rig.sent(), "488 403 491");
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
@@ -564,7 +564,7 @@ TEST(sip_incoming, an_update_is_answered_if_it_directly_follows_a_refusal) {
     app_call& app = rig.connect_incoming();
     app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     rig.respond("INVITE", 488);
-    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("UPDATE", rig.peer.changed_media("", 6002));
     call_media passed_on = app_media(channels_command::select);
     passed_on.refusal = media_refusal::passed_on;
     app.send(sig_event_channels{.media = passed_on});
@@ -575,10 +575,10 @@ TEST(sip_incoming, an_update_is_answered_if_it_directly_follows_a_refusal) {
 TEST(sip_incoming, an_update_before_the_call_is_answered_gets_its_own_response) {
     incoming_rig rig;
     app_call& app = rig.ring_with_early_media();
-    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("UPDATE", rig.peer.changed_media("", 6002));
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_EQ(rig.sent(), "200");
-    rig.request("UPDATE", {.body = sdp_of_peer(3, "", 6004)});
+    rig.request("UPDATE", rig.peer.changed_media("", 6004));
     rig.pass(3 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "504");
     app.send(sig_event_conn{});
@@ -600,7 +600,7 @@ TEST(sip_incoming, a_call_that_is_answered_during_an_update_has_both_responses) 
         SCOPED_TRACE(&each - cases);
         incoming_rig rig;
         app_call& app = rig.ring_with_early_media();
-        rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+        rig.request("UPDATE", rig.peer.changed_media("", 6002));
         app.send(sig_event_conn{.media = each.in_conn});
         if (each.later.channels)
             app.send(sig_event_channels{.media = each.later});
@@ -640,12 +640,12 @@ TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
-    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.peer_offers("", 6002);
     rig.request("ACK");
     rig.respond("INVITE", 491);
     EXPECT_EQ(rig.sent(), "INVITE 491 ACK");
 
-    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.peer_offers("", 6002);
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     rig.request("ACK");
@@ -659,11 +659,11 @@ TEST(sip_incoming, an_update_replaces_a_reinvite_that_waits_for_its_retry) {
     app.send_facility(fty_event_hold_notify{});
     rig.respond("INVITE", 491);
     app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
-    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("UPDATE", rig.peer.changed_media("", 6002));
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_EQ(rig.sent(), "INVITE ACK 200 INVITE");
     EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4004 "));
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "", 6002)});
+    rig.peer_answers("", 6002);
     rig.pass(ticks_per_second);
     EXPECT_EQ(rig.sent(), "ACK");
 }
@@ -706,12 +706,13 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
     app_call& app = rig.connect_incoming();
     const std::list<SIPMessage> of_others(1100);
     app.send(sig_event_channels{.media = media_of("", channels_command::request)});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    const sip_extra offer = rig.peer.changed_media();
+    rig.respond("INVITE", 200, offer);
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     const std::string answer = rig.last("ACK").body();
     EXPECT_NE(answer, "");
     rig.request("OPTIONS");
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)}); // retransmitted, because the ACK was lost
+    rig.respond("INVITE", 200, offer); // retransmitted, because the ACK was lost
     EXPECT_EQ(rig.last("ACK").body(), answer);
 }
 
@@ -727,8 +728,7 @@ TEST(sip_incoming, over_tcp_only_an_offerless_reinvite_that_crossed_another_is_r
         {false, true, 25, asks},
         {true, true, 105, asks},
         {false, false, 0, asks},
-        {false, false, 0,
-         sdp_media(sdp_at("10.0.0.2", "m=audio 4002 RTP/AVP 8"), channels_command::proposal)}};
+        {false, false, 0, sdp_media("m=audio 4002 RTP/AVP 8", channels_command::proposal)}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
         incoming_rig rig("", {}, sip_protocol::tcp);
@@ -795,14 +795,14 @@ TEST(sip_incoming, a_lost_ack_blocks_only_the_first_try_of_the_next_reinvite) {
     for (const bool ack_brings_answer : {false, true}) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
-        rig.request("INVITE", {.body = ack_brings_answer ? "" : sdp_of_peer(2, "", 6002)});
+        rig.request("INVITE", ack_brings_answer ? sip_extra() : rig.peer.changed_media("", 6002));
         app.send(
             sig_event_channels{.media = app_media(ack_brings_answer ? channels_command::proposal
                                                                     : channels_command::select)});
-        rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
+        rig.peer_offers("", 6004);
         rig.request("ACK");
         EXPECT_EQ(rig.sent(), "200 491");
-        rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
+        rig.peer_offers("", 6004);
         app.send(sig_event_channels{.media = app_media(channels_command::select)});
         EXPECT_EQ(rig.sent(), ack_brings_answer ? "491" : "200");
     }
@@ -815,11 +815,11 @@ TEST(sip_incoming, a_reinvite_replaces_the_lost_ack_of_the_first_invite) {
     app.send(sig_event_conn{.media = app_media(channels_command::select)});
     rig.peer.join(rig.last("200"));
     std::ignore = app.received();
-    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.peer_offers("", 6002);
     EXPECT_EQ(app.received(), "SIG_CONN_ACK");
     rig.request("ACK");
     std::ignore = rig.sent();
-    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.peer_offers("", 6002);
     app.send(sig_event_channels{.media = app_media(channels_command::select)});
     rig.request("ACK");
     rig.pass(5 * ticks_per_second);
@@ -832,7 +832,7 @@ TEST(sip_incoming, only_a_cancel_of_the_first_invite_ends_a_call) {
     rig.request("CANCEL");
     EXPECT_EQ(rig.sent(), "200");
 
-    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.peer_offers("", 6002);
     rig.request("CANCEL");
     rig.request("ACK");
     rig.pass(5 * ticks_per_second);

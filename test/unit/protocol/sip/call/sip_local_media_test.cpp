@@ -98,7 +98,7 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_codec_and_a_key) {
 TEST_F(sip_local_media, an_encrypted_call_gets_its_key_back_after_an_unencrypted_hold) {
     const std::string offer = "m=audio 6000 RTP/SAVP 8;" + crypto_line;
     answer(offer, {.coder = coder::g711a, .srtp = srtp_suite::aes128_32});
-    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    rig.peer_offers("inactive");
     EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}), "m=audio 16384 RTP/AVP 8 13");
     rig.request("ACK");
     rig.request("INVITE", offering(offer, 3));
@@ -263,7 +263,7 @@ TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) 
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=image 16386 udptl t38");
     rig.respond("INVITE", 488);
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 8 13");
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
+    rig.peer_answers();
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6000;sendrecv;"));
 
     app.channel.send(channel_event_init{{.coder = coder::t38udp}});
@@ -440,7 +440,7 @@ TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_offers_new_ports)
     app.channel.send(channel_event_pause{});
     EXPECT_TRUE(fake_channel::all.back()->closed);
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendonly");
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+    rig.peer_answers("recvonly");
 
     app.channel.send(channel_event_unpause{});
     const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
@@ -450,7 +450,7 @@ TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_offers_new_ports)
     ports_come(app, 16400);
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
               "m=audio 16400 RTP/AVP 8 13;a=sendrecv");
-    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 3));
+    rig.peer_answers("", 6100);
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 }
 

@@ -91,11 +91,8 @@ TEST(sip_media, the_peer_changes_the_direction) {
 
 TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
     sip_gateway_rig rig;
-    rig.request("INVITE", offering("m=text 7 RTP/AVP 98;m=audio 6000 RTP/AVP 8"));
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = media_of("G711A", select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
+    app_call& app = rig.connect_incoming(offering("m=text 7 RTP/AVP 98;m=audio 6000 RTP/AVP 8"),
+                                         media_of("G711A", select));
     app.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13");
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
@@ -119,12 +116,9 @@ TEST(sip_media, refused_streams_keep_their_line_in_outgoing_calls) {
     for (const char* way : {"a=sendonly", "a=inactive"}) {
         SCOPED_TRACE(way);
         sip_gateway_rig rig;
-        app_call& app = rig.dial(
-            {.cdpn = party_number::from_text("100"),
-             .media = sdp_media(sdp_at("10.0.0.8", "m=text 7 RTP/AVP 98;m=audio 4000 RTP/AVP 8"),
-                                proposal)});
-        rig.peer.join(rig.last("INVITE"));
-        rig.respond("INVITE", 200, offering(text_line + "m=audio 6000 RTP/AVP 8"));
+        app_call& app =
+            rig.connect_outgoing(sdp_media("m=text 7 RTP/AVP 98;m=audio 4000 RTP/AVP 8", proposal),
+                                 offering(text_line + "m=audio 6000 RTP/AVP 8"));
         rig.request("INVITE", offering(text_line + "m=audio 6000 RTP/AVP 8;" + way, 2));
         EXPECT_EQ(lines_of(rig.last("200").body()), text_line + "m=audio 4000 RTP/AVP 8 13");
         rig.request("ACK");
@@ -149,64 +143,36 @@ TEST(sip_media, a_refused_offer_leaves_the_streams_unchanged) {
 }
 
 TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
-    for (const char* now : {"m=audio 6000 RTP/AVP 8", "m=audio 6002 RTP/AVP 8"}) {
+    for (const unsigned port : {6000, 6002}) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         app.send_facility(fty_event_hold_notify{});
-        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+        rig.peer_answers("recvonly");
         app.send_facility(fty_event_retrieve_notify{});
         std::ignore = app.received();
-        rig.respond("INVITE", 200, offering(now, 3));
-        EXPECT_EQ(str::contains(app.received(), "SIG_CHANNELS"), str::contains(now, "6002")) << now;
+        rig.peer_answers("", port);
+        EXPECT_EQ(str::contains(app.received(), "SIG_CHANNELS"), port == 6002) << port;
     }
 }
 
 // A phone has its previous party on hold when it is connected to a new party. The new party then
 // receives SDP with "a=sendonly", and must be notified when the phone ends the hold.
 TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
-    static const auto of_holder = [](channels_command command) {
-        return sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), command);
+    const auto of_holder = [](channels_command command) {
+        return sdp_media("m=audio 4000 RTP/AVP 8;a=sendonly", command);
     };
-    static const auto dial = [](sip_gateway_rig& rig, call_media media) -> app_call& {
-        return rig.dial({.cdpn = party_number::from_text("100"), .media = std::move(media)});
-    };
-    static const auto answer = [](sip_gateway_rig& rig) {
-        rig.peer.join(rig.last("INVITE"));
-        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8"));
-    };
-    const struct {
-        const char* told_in;
-        app_call& (*connect)(sip_gateway_rig&);
-    } cases[] = {
-        {"INVITE",
-         [](sip_gateway_rig& rig) -> app_call& {
-             app_call& app = dial(rig, of_holder(proposal));
-             answer(rig);
-             return app;
-         }},
-        {"ACK",
-         [](sip_gateway_rig& rig) -> app_call& {
-             app_call& app = dial(rig, {.channel = -1});
-             app.send(sig_event_channels{.media = {.command = request}});
-             answer(rig);
-             app.send(sig_event_channels{.media = of_holder(select)});
-             return app;
-         }},
-        {"200",
-         [](sip_gateway_rig& rig) -> app_call& {
-             rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
-             app_call& app = rig.accept();
-             app.send(sig_event_conn{.media = of_holder(select)});
-             rig.peer.join(rig.last("200"));
-             rig.request("ACK");
-             return app;
-         }},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.told_in);
+    const sip_extra of_peer = offering("m=audio 6000 RTP/AVP 8");
+    for (const std::string told_in : {"INVITE", "ACK", "200"}) {
+        SCOPED_TRACE(told_in);
         sip_gateway_rig rig;
-        app_call& app = c.connect(rig);
-        ASSERT_EQ(lines_of(rig.last(c.told_in).body(), {"a=send"}), "a=sendonly");
+        app_call& app =
+            told_in == "200"
+                ? rig.connect_incoming(of_peer, of_holder(select))
+                : rig.connect_outgoing(
+                      told_in == "INVITE" ? of_holder(proposal) : app_media(request), of_peer);
+        if (told_in == "ACK")
+            app.send(sig_event_channels{.media = of_holder(select)});
+        ASSERT_EQ(lines_of(rig.last(told_in).body(), {"a=send"}), "a=sendonly");
         std::ignore = rig.sent();
         app.send_facility(fty_event_retrieve_notify{});
         EXPECT_EQ(rig.sent(), "INVITE");
@@ -220,12 +186,12 @@ TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offere
         app_call& app = rig.connect_incoming();
         if (!in_answer) {
             app.send_facility(fty_event_hold_notify{});
-            rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+            rig.peer_answers("recvonly");
         }
         // The peer has changed its port.
-        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3));
-        app.send(sig_event_channels{
-            .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
+        rig.peer_offers("", 6100);
+        app.send(
+            sig_event_channels{.media = sdp_media("m=audio 4000 RTP/AVP 8;a=sendonly", select)});
         rig.request("ACK");
         std::ignore = rig.sent();
         app.send_facility(fty_event_retrieve_notify{});
@@ -239,17 +205,17 @@ TEST(sip_media, a_held_party_that_wants_no_music_does_not_hold) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     app.send_facility(fty_event_hold_notify{});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
-    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // the peer has changed its port
+    rig.peer_answers("inactive");
+    rig.peer_offers("", 6100); // the peer has changed its port
     const auto held = [](uint16_t port, channels_command command) {
         const std::string audio = lib_string("m=audio %u RTP/AVP 8;a=sendonly", port);
-        return sig_event_channels{.media = sdp_media(sdp_at("10.0.0.8", audio), command)};
+        return sig_event_channels{.media = sdp_media(audio, command)};
     };
     app.send(held(4000, select));
     rig.request("ACK");
     std::ignore = app.received();
     app.send(held(4002, proposal));
-    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8;a=inactive", 4));
+    rig.peer_answers("inactive", 6100);
     EXPECT_EQ(app.received(), "SIG_CHANNELS");
 }
 
@@ -258,22 +224,17 @@ TEST(sip_media, a_peer_that_is_offered_no_audio_does_not_hold) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     std::ignore = app.received();
-    app.send(sig_event_channels{
-        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=inactive"), proposal)});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    app.send(sig_event_channels{.media = sdp_media("m=audio 4000 RTP/AVP 8;a=inactive", proposal)});
+    rig.peer_answers("inactive");
     EXPECT_EQ(app.received(), "SIG_CHANNELS");
 }
 
 TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
     sip_gateway_rig rig;
-    rig.request("INVITE", {"Session-Expires: 90;refresher=uas\r\n", sdp_of_peer()});
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{
-        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendrecv"), select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
+    app_call& app = rig.connect_incoming({"Session-Expires: 90;refresher=uas\r\n", sdp_of_peer()},
+                                         sdp_media("m=audio 4000 RTP/AVP 8;a=sendrecv", select));
     app.send_facility(fty_event_hold_notify{});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+    rig.peer_answers("recvonly");
     std::ignore = rig.sent();
     rig.pass(45 * ticks_per_second);
     ASSERT_EQ(rig.sent(), "INVITE");
@@ -285,14 +246,14 @@ TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
         SCOPED_TRACE(still);
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
-        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
+        rig.peer_offers("sendonly");
         rig.request("ACK");
         app.send_facility(fty_event_remote_hold{});
-        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
+        rig.peer_answers("inactive");
         app.send_facility(fty_event_remote_retrieve{});
         app.send(sig_event_channels{.media = media_of("G711A", proposal)});
         std::ignore = app.received();
-        rig.respond("INVITE", 200, offering(lib_string("m=audio 6000 RTP/AVP 8;a=%s", still), 4));
+        rig.peer_answers(still);
         EXPECT_FALSE(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"));
     }
 }
@@ -306,22 +267,19 @@ TEST(sip_media, after_a_transfer_the_next_answer_tells_whether_the_peer_still_ho
         app_call& app = rig.connect_incoming();
         app.send(
             sig_event_channels{.media = media_of("G711A", proposal, channels_type::h323efc, 4002)});
-        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
-        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 3));
+        rig.peer_answers();
+        rig.peer_offers("sendonly");
         rig.request("ACK");
         app.send_facility(fty_event_remote_hold{});
         app.send(sig_event_channels{.media = {.command = close}});
-        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 4));
+        rig.peer_answers("inactive");
         app.send_facility(fty_event_remote_retrieve{});
         app.channel.send(channel_event_unpause{});
         const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
         app.channel.send(channel_event_unpause_done{ref, record_of("G711A").encode()});
-        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 5));
+        rig.peer_answers();
         std::ignore = app.received();
-        rig.respond(
-            "INVITE", 200,
-            offering(std::string("m=audio 6000 RTP/AVP 8;a=") + (holds ? "sendonly" : "sendrecv"),
-                     6));
+        rig.peer_answers(holds ? "sendonly" : "sendrecv");
         EXPECT_EQ(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"), !holds);
     }
 }
@@ -333,14 +291,14 @@ TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
         app_call& app = rig.connect_incoming();
         if (is_retrieved) {
             app.send_facility(fty_event_remote_hold{});
-            rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+            rig.peer_answers("inactive");
             app.send_facility(fty_event_remote_retrieve{});
         } else {
             app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
             rig.respond("INVITE", 488);
         }
         std::ignore = rig.sent();
-        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3));
+        rig.peer_offers("", 6100);
         app.send(sig_event_channels{.media = media_of("G711A", select)});
         EXPECT_EQ(rig.sent(), "200");
         rig.request("ACK");
@@ -369,19 +327,18 @@ TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
         return channels::decode(app.last<sig_event_channels>().media.channels).coders.front().port;
     };
     const uint16_t before = port();
-    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 2));
+    rig.peer_offers("", 6100);
     EXPECT_NE(before, 6100);
     EXPECT_EQ(port(), 6100);
 }
 
 TEST(sip_media, an_offerless_invite_gets_the_unchanged_offer_of_the_other_phone) {
-    const std::string offer =
-        sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 96 8;a=rtpmap:96 opus/48000/2");
+    const std::string offer = "m=audio 4000 RTP/AVP 96 8;a=rtpmap:96 opus/48000/2";
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
     app.send(sig_event_channels{.media = sdp_media(offer, proposal)});
-    EXPECT_EQ(rig.last("200").body(), offer);
+    EXPECT_EQ(rig.last("200").body(), sdp_at("10.0.0.8", offer));
 }
 
 // The peer and the call layer both want an offer from each other.
@@ -410,7 +367,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
         for (const char* sent : {"INVITE", "491 INVITE"}) {
             EXPECT_EQ(rig.sent(), sent);
             EXPECT_EQ(rig.last("INVITE").body(), "");
-            rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+            rig.peer_answers("", 6100);
             EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711A");
             app.send(sig_event_channels{.media = media_of("G711A", select)});
             EXPECT_EQ(rig.sent(), "ACK");
@@ -459,12 +416,12 @@ TEST(sip_media, an_answer_replaces_older_channels_that_wait) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         const auto media_in = [](unsigned version, channels_command command) {
-            return sig_event_channels{
-                .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002 RTP/AVP 8", version), command)};
+            return sig_event_channels{.media =
+                                          sdp_media("m=audio 4002 RTP/AVP 8", command, version)};
         };
         app.send(sig_event_channels{.media = {.command = request}});
         app.send(media_in(1, older));
-        rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+        rig.peer_answers("", 6100);
         app.send(media_in(2, select));
         EXPECT_EQ(rig.sent(), "INVITE ACK");
     }
@@ -482,9 +439,7 @@ TEST(sip_media, the_first_offer_to_a_new_party_has_both_directions) {
                 app.send_facility(fty_event_ct_complete{});
             const auto offers_to_listen = [&](const std::string& port) {
                 app.send(sig_event_channels{
-                    .media =
-                        sdp_media(sdp_at("10.0.0.8", "m=audio " + port + " RTP/AVP 8;a=recvonly"),
-                                  proposal)});
+                    .media = sdp_media("m=audio " + port + " RTP/AVP 8;a=recvonly", proposal)});
             };
             if (is_requested)
                 rig.request("INVITE");
@@ -553,11 +508,7 @@ TEST(sip_media, a_call_with_opus_can_be_held) {
     const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
                              "opus/48000/2;a=rtpmap:97 telephone-event/48000";
     sip_gateway_rig rig;
-    rig.request("INVITE", offering(opus));
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", opus), select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
+    app_call& app = rig.connect_incoming(offering(opus), sdp_media(opus, select));
 
     rig.request("INVITE", offering(opus + ";a=sendonly", 2));
     EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "c=", "a="}),
@@ -574,15 +525,11 @@ TEST(sip_media, a_call_with_opus_can_be_held) {
 TEST(sip_media, crossing_offers_of_opus_answer_each_other) {
     const std::string opus = " RTP/AVP 96;a=rtpmap:96 opus/48000/2";
     sip_gateway_rig rig;
-    rig.request("INVITE", offering("m=audio 6000" + opus));
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000" + opus), select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
+    app_call& app = rig.connect_incoming(offering("m=audio 6000" + opus),
+                                         sdp_media("m=audio 4000" + opus, select));
 
     rig.request("INVITE", offering("m=audio 6002" + opus, 2));
-    app.send(sig_event_channels{
-        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002" + opus), proposal)});
+    app.send(sig_event_channels{.media = sdp_media("m=audio 4002" + opus, proposal)});
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4002 RTP/AVP 96");
 }
 
@@ -616,7 +563,7 @@ TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
         app.send(
             sig_event_channels{.media = media_of("G711A", proposal, channels_type::remote, port)});
     EXPECT_EQ(rig.sent(), "INVITE");
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
+    rig.peer_answers();
     EXPECT_EQ(rig.sent(), "ACK INVITE");
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4006 RTP/AVP 8 13");
 }
@@ -627,9 +574,8 @@ TEST(sip_media, an_offer_that_arrives_twice_is_sent_once) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     for (int times = 0; times < 2; ++times)
-        app.send(sig_event_channels{
-            .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002 RTP/AVP 8"), proposal)});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
+        app.send(sig_event_channels{.media = sdp_media("m=audio 4002 RTP/AVP 8", proposal)});
+    rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
@@ -655,12 +601,12 @@ TEST(sip_media, a_cancelled_reinvite_leaves_a_call_that_can_be_held) {
     for (const bool by_peer : {true, false}) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
-        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 2));
+        rig.peer_offers("", 6100);
         rig.request("CANCEL");
         rig.request("ACK");
         EXPECT_EQ(rig.sent(), "487 200");
         if (by_peer)
-            rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
+            rig.peer_offers("inactive");
         else
             app.send_facility(fty_event_remote_hold{});
         ASSERT_EQ(rig.sent(), by_peer ? "200" : "INVITE");
@@ -674,13 +620,9 @@ TEST(sip_media, a_cancelled_reinvite_leaves_a_call_that_can_be_held) {
 TEST(sip_media, an_unknown_codec_stays_after_a_refused_offer) {
     const std::string opus = " RTP/AVP 111;a=rtpmap:111 opus/48000/2";
     sip_gateway_rig rig;
-    app_call& app =
-        rig.dial({.cdpn = party_number::from_text("100"),
-                  .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000" + opus), proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 6000" + opus));
-    app.send(sig_event_channels{
-        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002" + opus, 2), proposal)});
+    app_call& app = rig.connect_outgoing(sdp_media("m=audio 4000" + opus, proposal),
+                                         offering("m=audio 6000" + opus));
+    app.send(sig_event_channels{.media = sdp_media("m=audio 4002" + opus, proposal, 2)});
     rig.respond("INVITE", 500);
     const packet_list& told = app.last<sig_event_channels>().media.faststart;
     ASSERT_EQ(std::ranges::distance(told), 1);
@@ -691,11 +633,8 @@ TEST(sip_media, an_unknown_codec_stays_after_a_refused_offer) {
 TEST(sip_media, a_hold_offers_the_unknown_codec_in_use) {
     const std::string opus = ";a=rtpmap:111 opus/48000/2";
     sip_gateway_rig rig;
-    app_call& app = rig.dial(
-        {.cdpn = party_number::from_text("100"),
-         .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 111 8" + opus), proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 111" + opus));
+    app_call& app = rig.connect_outgoing(sdp_media("m=audio 4000 RTP/AVP 111 8" + opus, proposal),
+                                         offering("m=audio 6000 RTP/AVP 111" + opus));
     app.send_facility(fty_event_hold_notify{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=sendonly"}),
               "m=audio 4000 RTP/AVP 111 8;a=sendonly");
@@ -706,16 +645,14 @@ TEST(sip_media, a_hold_offers_the_unknown_codec_in_use) {
 TEST(sip_media, a_refused_audio_stream_is_left_out_as_a_whole) {
     sip_gateway_rig rig;
     const std::string srtp = "m=audio 4000 RTP/SAVP 8 13;" + crypto_line;
-    app_call& app = rig.dial(
-        {.cdpn = party_number::from_text("100"),
-         .media = sdp_media(sdp_at("10.0.0.8", srtp + ";m=audio 4002 RTP/AVP 8 13"), proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 0 RTP/SAVP 8 13;m=audio 6002 RTP/AVP 8"));
+    app_call& app =
+        rig.connect_outgoing(sdp_media(srtp + ";m=audio 4002 RTP/AVP 8 13", proposal),
+                             offering("m=audio 0 RTP/SAVP 8 13;m=audio 6002 RTP/AVP 8"));
     EXPECT_EQ(media_text(app.last<sig_event_conn>().media), "SELECT G711A");
 
     // The other leg gets the same answer when it repeats its offer.
-    channels same = channels::decode(
-        sdp_media(sdp_at("10.0.0.8", srtp + ";m=audio 4002 RTP/AVP 8 13"), proposal).channels);
+    channels same =
+        channels::decode(sdp_media(srtp + ";m=audio 4002 RTP/AVP 8 13", proposal).channels);
     app.send(sig_event_channels{.media = {.channels = same.encode(), .command = proposal}});
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
 }
@@ -727,12 +664,10 @@ TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
     const std::string srtp = "RTP/SAVP 8;" + crypto_line;
     app.send(sig_event_channels{.media = media_of("", request)});
     app.send(sig_event_channels{
-        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp),
-                           proposal)});
+        .media = sdp_media("m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp, proposal)});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;m=audio 6002 " + srtp, 2));
     app.send(sig_event_channels{
-        .media =
-            sdp_media(sdp_at("10.0.0.8", "m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp, 2), select)});
+        .media = sdp_media("m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp, select, 2)});
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
@@ -741,11 +676,8 @@ TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
     const std::string protected_audio = "m=audio 4000 RTP/SAVP 8;" + crypto_line;
     sip_gateway_rig rig;
     app_call& app =
-        rig.dial({.cdpn = party_number::from_text("100"),
-                  .media = sdp_media(
-                      sdp_at("10.0.0.8", protected_audio + ";m=audio 4002 RTP/AVP 8"), proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering(protected_audio + ";m=audio 0 RTP/AVP 8"));
+        rig.connect_outgoing(sdp_media(protected_audio + ";m=audio 4002 RTP/AVP 8", proposal),
+                             offering(protected_audio + ";m=audio 0 RTP/AVP 8"));
 
     const sip_extra hold = offering("a=sendonly;" + protected_audio + ";m=audio 4002 RTP/AVP 8", 2);
     rig.request("INVITE", hold);
@@ -765,7 +697,7 @@ TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
     app.send(sig_event_channels{.media = media_of("", request)});
-    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+    rig.peer_answers("", 6100);
     rig.pass(3 * ticks_per_second);
     app.send(sig_event_channels{.media = media_of("G711A", select)});
     EXPECT_EQ(rig.sent(), "INVITE ACK");
@@ -917,13 +849,10 @@ TEST_P(sip_joined_media, one_peer_gets_an_offerless_invite_and_the_answer_of_the
 }
 
 TEST_P(sip_joined_media, each_peer_gets_the_streams_of_its_own_session) {
-    const std::string sound = "m=audio 6000 RTP/AVP 8",
-                      refused_video = sound + ";m=video 0 RTP/AVP 96";
-    rig.request("INVITE", offering(sound + ";m=video 6002 RTP/AVP 96;a=rtpmap:96 H264/90000"));
-    a = &rig.accept();
-    a->send(sig_event_conn{.media = media_of("G711A", select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
+    const std::string audio = "m=audio 6000 RTP/AVP 8",
+                      refused_video = audio + ";m=video 0 RTP/AVP 96";
+    a = &rig.connect_incoming(offering(audio + ";m=video 6002 RTP/AVP 96;a=rtpmap:96 H264/90000"),
+                              media_of("G711A", select));
     const std::string call_with_video(rig.last("200").header("Call-ID"));
     b = &rig.connect_outgoing();
     const auto has_video = [&](const char* request) {
@@ -939,17 +868,17 @@ TEST_P(sip_joined_media, each_peer_gets_the_streams_of_its_own_session) {
         ASSERT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(lines_of(rig.last("INVITE").body()), has_offer ? refused_video : "");
         rig.respond("INVITE", 200,
-                    offering(has_offer || has_video("INVITE") ? refused_video : sound, 3));
+                    offering(has_offer || has_video("INVITE") ? refused_video : audio, 3));
         pass_on();
     }
     EXPECT_EQ(rig.sent(), "ACK ACK");
-    EXPECT_EQ(lines_of(rig.last("ACK").body()), has_video("ACK") ? refused_video : sound);
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), has_video("ACK") ? refused_video : audio);
 }
 
 TEST_P(sip_joined_media, streams_keep_their_order_in_each_session) {
-    const std::string sound = "m=audio 6000 RTP/AVP 8", video = "m=video 6002 RTP/AVP 96";
-    const std::string sound_first = sound + ";" + video, video_first = video + ";" + sound;
-    rig.request("INVITE", offering(sound_first));
+    const std::string audio = "m=audio 6000 RTP/AVP 8", video = "m=video 6002 RTP/AVP 96";
+    const std::string audio_first = audio + ";" + video, video_first = video + ";" + audio;
+    rig.request("INVITE", offering(audio_first));
     a = &rig.accept();
     a->send(sig_event_conn{.media = media_of("G711A H264", select)});
     const std::string first_call(rig.last("200").header("Call-ID"));
@@ -961,11 +890,11 @@ TEST_P(sip_joined_media, streams_keep_their_order_in_each_session) {
 
     unpause();
     const bool asks_first_call = rig.last("INVITE").header("Call-ID") == first_call;
-    const std::string& offer = asks_first_call ? sound_first : video_first;
+    const std::string& offer = asks_first_call ? audio_first : video_first;
     rig.respond("INVITE", 200, offering(offer, 3));
     pass_on();
-    EXPECT_EQ(lines_of(rig.last("INVITE").body()), sound_first);
-    rig.respond("INVITE", 200, offering(sound_first, 3));
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), audio_first);
+    rig.respond("INVITE", 200, offering(audio_first, 3));
     pass_on();
     EXPECT_EQ(lines_of(rig.last("ACK").body()), offer);
 }
@@ -995,7 +924,7 @@ TEST_P(sip_joined_media, an_offerless_invite_is_passed_on_without_an_offer) {
 TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_formerly_held_peer) {
     a = &rig.connect_incoming();
     a->channel.send(channel_event_pause{});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+    rig.peer_answers("recvonly");
     a->forget();
     std::ignore = rig.sent();
     b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
@@ -1004,7 +933,7 @@ TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_formerly_held_peer) {
         ASSERT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(lines_of(rig.last("INVITE").body()),
                   port == 6100 ? "" : "m=audio 6100 RTP/AVP 8");
-        rig.respond("INVITE", 200, offering(lib_string("m=audio %u RTP/AVP 8", port), 3));
+        rig.peer_answers("", port);
         pass_on();
     }
     EXPECT_EQ(rig.sent(), "ACK ACK");

@@ -64,8 +64,11 @@ inline call_media protected_media_of(const char* coders,
     return {.channels = record.encode(), .command = command, .channel = -1};
 }
 
-// Returns media as the call layer receives them from a SIP call on its other leg.
-inline call_media sdp_media(const std::string& sdp, channels_command command) {
+// Returns media as the call layer receives them from a SIP call on its other leg. That phone has
+// the address 10.0.0.8. Separate the lines of its SDP by ';'.
+inline call_media sdp_media(const std::string& lines, channels_command command,
+                            unsigned version = 1) {
+    const std::string sdp = sdp_at("10.0.0.8", lines, version);
     channels record{.type = channels_type::remote};
     channels_from_sdp(sdp, record);
     packet text(sdp);

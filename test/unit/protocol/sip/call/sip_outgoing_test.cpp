@@ -424,7 +424,7 @@ TEST(sip_outgoing, the_offer_of_the_answer_replaces_that_of_an_announcement) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
     rig.respond("INVITE", 183, {"", sdp_of_peer(1, "", 6002)});
-    rig.respond("INVITE", 200, {"", sdp_of_peer(2, "", 6004)});
+    rig.peer_answers("", 6004);
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6004);
     app.send(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
@@ -656,7 +656,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         EXPECT_EQ(rig.sent(), each.offers_again ? "ACK INVITE" : each.code ? "ACK" : "");
         if (each.offers_again) {
             EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 RTP/AVP 8"));
-            rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
+            rig.peer_answers();
         }
         ASSERT_EQ(app.received_until_release(), "SIG_CHANNELS");
         const call_media& told = app.last<sig_event_channels>().media;
@@ -696,7 +696,7 @@ TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
     app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
-    rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
+    rig.peer_answers();
     EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS"); // the peer's answer
 }
 
@@ -706,7 +706,7 @@ TEST(sip_outgoing, a_peer_may_offer_after_it_has_refused_to) {
     app.send(sig_event_channels{.media = {.command = channels_command::request}});
     rig.respond("INVITE", 488);
     EXPECT_EQ(app.last<sig_event_channels>().media.refusal, media_refusal::refused);
-    rig.request("INVITE", {"", sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 2)});
+    rig.peer_offers("", 6100);
     EXPECT_EQ(app.last<sig_event_channels>().media.refusal, media_refusal::none);
 }
 
@@ -762,7 +762,7 @@ TEST(sip_outgoing, a_refused_offer_isnt_repeated_after_a_newer_change) {
 TEST(sip_outgoing, a_peer_learns_its_new_party_even_if_its_last_change_was_refused) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    rig.request("INVITE", {"", sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 2)});
+    rig.peer_offers("", 6100);
     rig.pass(3 * ticks_per_second);
     rig.request("ACK");
     app.send_facility(fty_event_ct_complete{});
@@ -781,8 +781,9 @@ TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) 
     rig.respond("INVITE", 100);
     rig.pass(3 * ticks_per_second);
     std::ignore = app.received();
+    const sip_extra answer = rig.peer.changed_media("", 6100);
     for (const char* told : {"SIG_CHANNELS", ""}) { // the peer retransmits the answer
-        rig.respond("INVITE", 200, {"", sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 2)});
+        rig.respond("INVITE", 200, answer);
         EXPECT_EQ(app.received_until_release(), told);
     }
     const channels peer = channels::decode(app.last<sig_event_channels>().media.channels);

@@ -15,20 +15,16 @@ const std::string video_key =
 
 TEST(sip_srtp, an_encrypted_call_can_be_held_by_a_plain_offer) {
     sip_gateway_rig rig;
-    rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = protected_media_of("G711A")});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
-    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=inactive", 2));
+    rig.connect_incoming(offering("m=audio 6000 RTP/SAVP 8;" + crypto_line),
+                         protected_media_of("G711A"));
+    rig.peer_offers("inactive", 6100);
     EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
 TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
     const std::string plain = "m=audio 6000 RTP/AVP 8;", secure = "m=audio 6002 RTP/SAVP 8;",
-                      unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a'),
-                      answer_between_others = sdp_at("10.0.0.8", secure + unknown_suite);
+                      unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a');
     const struct {
         std::string offer;
         call_media answer;
@@ -45,7 +41,7 @@ TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
         {"m=audio 6002 UDP/TLS/RTP/SAVP 8", media_of("G711A", select), "488", ""},
         {plain + "m=video 6002 UDP/TLS/RTP/SAVP 99;a=rtpmap:99 H264/90000",
          media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13;m=video 0 RTP/AVP 99"},
-        {secure + unknown_suite, sdp_media(answer_between_others, select), "200",
+        {secure + unknown_suite, sdp_media(secure + unknown_suite, select), "200",
          "m=audio 6002 RTP/SAVP 8"},
         {plain + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13"},
         {"m=text 7 RTP/AVP 98;" + secure + crypto_line, protected_media_of("G711A"), "200",
@@ -68,12 +64,11 @@ TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
 TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_without_srtp) {
     for (const char* const profile : {"RTP/AVP", "RTP/SAVP", "UDP/TLS/RTP/SAVP"}) {
         const bool insists = profile != std::string("RTP/AVP");
-        const std::string offer =
-            sdp_at("10.0.0.8", lib_string("m=audio 6000 %s 8;%s", profile, crypto_line));
+        const std::string offer = lib_string("m=audio 6000 %s 8;%s", profile, crypto_line);
         sip_gateway_rig rig;
         app_call& app =
             rig.dial({.cdpn = party_number::from_text("100"), .media = sdp_media(offer, proposal)});
-        EXPECT_EQ(rig.last("INVITE").body(), offer);
+        EXPECT_EQ(rig.last("INVITE").body(), sdp_at("10.0.0.8", offer));
         std::ignore = rig.sent();
         rig.respond("INVITE", 488);
         EXPECT_EQ(rig.sent(), insists ? "ACK" : "ACK INVITE");
@@ -85,12 +80,8 @@ TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_without_srtp) {
 TEST(sip_srtp, a_plain_call_stays_plain_when_refreshed_or_held) {
     const std::string plain = "m=audio 6100 RTP/AVP 8;";
     sip_gateway_rig rig;
-    app_call& app =
-        rig.dial({.cdpn = party_number::from_text("100"),
-                  .media = sdp_media(sdp_at("10.0.0.8", "m=audio 6000 RTP/AVP 8;" + crypto_line),
-                                     proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering(plain));
+    app_call& app = rig.connect_outgoing(
+        sdp_media("m=audio 6000 RTP/AVP 8;" + crypto_line, proposal), offering(plain));
     for (const auto& [direction, version] :
          {std::pair("", 1u), {"a=sendonly", 2u}, {"a=sendrecv", 3u}, {"a=sendrecv", 3u}}) {
         SCOPED_TRACE(version);
@@ -111,71 +102,63 @@ TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
         SCOPED_TRACE(video);
         const std::string media = optional_key + video + h264;
         sip_gateway_rig rig;
-        rig.request("INVITE", offering(media));
-        app_call& app = rig.accept();
-        app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", media), select)});
-        rig.peer.join(rig.last("200"));
-        rig.request("ACK");
+        rig.connect_incoming(offering(media), sdp_media(media, select));
         rig.request("INVITE", offering(optional_key + ";a=sendonly" + video + h264, 2));
         EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
                   "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31" + video);
     }
 }
 
+// Returns SDP lines for audio with a key, and for video.
+std::string protected_audio_and(const std::string& video, unsigned audio_port = 6000) {
+    return lib_string("m=audio %u RTP/SAVP 8;%s;m=video 6002 %s;a=rtpmap:99 H264/90000", audio_port,
+                      crypto_line, video);
+}
+
 // With the key of the audio, the video couldn't be decrypted.
 TEST(sip_srtp, the_video_keeps_its_own_key_or_none) {
-    for (const std::string& video : {"RTP/SAVP 99;" + video_key, std::string("RTP/AVP 99")}) {
-        SCOPED_TRACE(video);
-        const std::string media = "m=audio 6000 RTP/SAVP 8;" + crypto_line + ";m=video 6002 " +
-                                  video + ";a=rtpmap:99 H264/90000";
-        const std::string ours =
-            "m=audio 6000 RTP/SAVP 8 13;" + crypto_line + "|2^31;m=video 6002 " + video;
-        const auto streams_of = [](const sip_sent& message) {
-            return lines_of(message.body(), {"m=", "a=crypto"});
-        };
+    for (const std::string& video : {"RTP/SAVP 99;" + video_key, std::string("RTP/AVP 99")})
         for (const bool is_early : {false, true}) {
-            SCOPED_TRACE(is_early);
-            sip_gateway_rig rig;
-            rig.request("INVITE", offering(media));
-            app_call& app = rig.accept();
-            const auto from_other_leg = [&](channels_command command, const std::string& port) {
-                std::string sdp = sdp_at("10.0.0.8", media);
-                return sdp_media(sdp.replace(sdp.find("6000"), 4, port), command);
+            SCOPED_TRACE(video + (is_early ? " early" : ""));
+            const auto of_other_leg = [&](channels_command command, unsigned port = 6000) {
+                return sdp_media(protected_audio_and(video, port), command);
             };
+            sip_gateway_rig rig;
+            const auto expect_both_streams_in = [&](const char* message) {
+                EXPECT_EQ(lines_of(rig.last(message).body(), {"m=", "a=crypto"}),
+                          "m=audio 6000 RTP/SAVP 8 13;" + crypto_line + "|2^31;m=video 6002 " +
+                              video);
+            };
+            const sip_extra offer = offering(protected_audio_and(video));
+            rig.request("INVITE", offer);
+            app_call& app = rig.accept();
             if (is_early) { // the other phone moves its audio before it answers
-                app.send(sig_event_progress{.media = from_other_leg(select, "7000"),
-                                            .in_band_info = true});
-                app.send(sig_event_channels{.media = from_other_leg(proposal, "6000")});
+                app.send(
+                    sig_event_progress{.media = of_other_leg(select, 7000), .in_band_info = true});
+                app.send(sig_event_channels{.media = of_other_leg(proposal)});
+                app.send(sig_event_conn{});
+                expect_both_streams_in("200");
+            } else {
+                app.send(sig_event_conn{.media = of_other_leg(select)});
             }
-            app.send(
-                sig_event_conn{.media = is_early ? call_media{} : from_other_leg(select, "6000")});
             rig.peer.join(rig.last("200"));
-            if (is_early) {
-                EXPECT_EQ(streams_of(rig.last("200")), ours);
-            }
             rig.request("ACK");
-            rig.request("INVITE", offering(media)); // refreshes the session
-            EXPECT_EQ(streams_of(rig.last("200")), ours);
+            rig.request("INVITE", offer); // refreshes the session
+            expect_both_streams_in("200");
             rig.request("ACK");
             app.send_facility(fty_event_hold_notify{});
-            EXPECT_EQ(streams_of(rig.last("INVITE")), ours);
+            expect_both_streams_in("INVITE");
         }
-    }
 }
 
 // The other leg finds the key of the video only in the SDP text.
 TEST(sip_srtp, crossing_offers_give_the_other_leg_the_key_of_the_video) {
-    const std::string media = "m=audio 6000 RTP/SAVP 8;" + crypto_line +
-                              ";m=video 6002 RTP/SAVP 99;" + video_key + ";a=rtpmap:99 H264/90000";
+    const std::string video = "RTP/SAVP 99;" + video_key, others = "RTP/SAVP 99;" + crypto_line;
     sip_gateway_rig rig;
-    rig.request("INVITE", offering(media));
-    app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", media), select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
-
-    rig.request("INVITE", offering("m=audio 6004" + media.substr(12), 2));
-    app.send(sig_event_channels{.media = sdp_media(sdp_at("10.0.0.7", media), proposal)});
+    app_call& app = rig.connect_incoming(offering(protected_audio_and(video)),
+                                         sdp_media(protected_audio_and(others), select));
+    rig.request("INVITE", offering(protected_audio_and(video, 6004), 2));
+    app.send(sig_event_channels{.media = sdp_media(protected_audio_and(others, 7004), proposal)});
     const call_media& told = app.last<sig_event_channels>().media;
     EXPECT_EQ(told.command, select);
     ASSERT_FALSE(told.faststart.empty());
@@ -187,7 +170,7 @@ TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    rig.peer_answers("inactive");
     app.send_facility(fty_event_remote_retrieve{});
     app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
     ASSERT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/SAVP 8 13");
@@ -214,10 +197,8 @@ TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_port
     own.audio.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")};
     sip_gateway_rig rig;
     app_call& app =
-        rig.dial({.cdpn = party_number::from_text("100"),
-                  .media = {.channels = own.encode(), .command = proposal, .channel = -1}});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/SAVP 8;a=setup:active;" + print));
+        rig.connect_outgoing({.channels = own.encode(), .command = proposal, .channel = -1},
+                             offering("m=audio 6000 RTP/SAVP 8;a=setup:active;" + print));
     const auto answer_to = [&](unsigned port, const char* direction, unsigned version) {
         rig.request("INVITE",
                     offering(lib_string("m=audio %u UDP/TLS/RTP/SAVP 8;a=setup:actpass;", port) +
@@ -241,12 +222,9 @@ TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_port
 TEST(sip_srtp, a_dtls_offer_during_a_plain_hold_keeps_the_call) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
     sip_gateway_rig rig;
-    rig.dial({.cdpn = party_number::from_text("100"),
-              .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/SAVP 8;" + crypto_line +
-                                                        ";m=audio 4000 RTP/AVP 8"),
-                                 proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8"));
+    rig.connect_outgoing(
+        sdp_media("m=audio 4000 RTP/SAVP 8;" + crypto_line + ";m=audio 4000 RTP/AVP 8", proposal),
+        offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8"));
     rig.request("INVITE", offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8;a=inactive", 2));
     rig.request("ACK");
     rig.request(

@@ -19,6 +19,12 @@ struct talking_rig : sip_gateway_rig {
     void info(const std::string& type, const std::string& body) {
         request("INFO", typed(type, body));
     }
+    // The call layer holds the peer, and then retrieves it. It still has to send an offer.
+    void begin_retrieval() {
+        app.send_facility(fty_event_remote_hold{});
+        peer_answers("inactive");
+        app.send_facility(fty_event_remote_retrieve{});
+    }
     void refer(const std::string& target) { request("REFER", {"Refer-To: " + target + "\r\n"}); }
     void dial_transferred() { // dials as the call layer does after a REFER
         const fty_event_ct_setup transfer{.id = app.last<fty_event_ct_initiate>().id};
@@ -139,23 +145,22 @@ TEST(sip_transfer, a_failed_transfer_can_be_played_again) {
 
 TEST(sip_transfer, a_held_party_is_heard_again_after_a_failed_transfer) {
     talking_rig rig;
-    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.peer_offers("inactive");
     rig.request("ACK");
     rig.refer("<sip:300@a>");
     rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
     std::ignore = rig.app.received();
-    rig.request("INVITE", {.body = sdp_of_peer(3)});
+    rig.peer_offers();
     EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
 }
 
 // Otherwise an H.323 phone would end the call, because it gets no media.
 TEST(sip_transfer, the_new_party_of_a_peer_that_holds_the_call_is_notified_of_that) {
-    for (const auto& [direction, notice] :
-         {std::pair("a=inactive\r\n", "SIG_FACILITY(FTY_REMOTE_HOLD)"),
-          {"a=sendonly\r\n", "SIG_FACILITY(FTY_HOLD_NOTIFY)"},
-          {"a=sendrecv\r\n", ""}}) {
+    for (const auto& [direction, notice] : {std::pair("inactive", "SIG_FACILITY(FTY_REMOTE_HOLD)"),
+                                            {"sendonly", "SIG_FACILITY(FTY_HOLD_NOTIFY)"},
+                                            {"sendrecv", ""}}) {
         talking_rig rig;
-        rig.request("INVITE", {.body = sdp_of_peer(2, direction)});
+        rig.peer_offers(direction);
         rig.request("ACK");
         std::ignore = rig.app.received();
         rig.app.send_facility(fty_event_ct_complete{});
@@ -191,7 +196,7 @@ TEST(sip_transfer, a_refer_for_two_local_calls_makes_the_call_layer_join_them) {
 TEST(sip_transfer, a_held_party_may_request_a_transfer) {
     talking_rig rig;
     rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.peer_answers("inactive");
     rig.refer("<sip:300@a>");
     ASSERT_EQ(rig.sent(), "INVITE ACK 202");
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().rerouting.digits(), "300");
@@ -314,7 +319,7 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_a_new_port) {
     // The retrieval waits for the answer to the hold.
     rig.app.send_facility(fty_event_remote_retrieve{});
     EXPECT_EQ(rig.app.received(), "");
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.peer_answers("inactive");
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
                                   "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
 
@@ -322,7 +327,7 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_a_new_port) {
     const std::string offer = rig.last("INVITE").body();
     EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
@@ -330,16 +335,14 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_a_new_port) {
 
 TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     talking_rig rig;
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.begin_retrieval();
     rig.request("INVITE");
     rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     const std::string offer = rig.last("200").body();
     EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
     std::ignore = rig.app.received();
-    rig.request("ACK", {.body = sdp_of_peer(3)});
+    rig.request("ACK", rig.peer.changed_media());
     rig.pass(7 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
     EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
@@ -351,8 +354,7 @@ TEST(sip_facility, a_refresh_during_the_retrieval_does_not_prolong_the_hold) {
     for (const bool by_notice : {false, true}) {
         SCOPED_TRACE(by_notice ? "its refresh has met the notice" : "the call layer is asked");
         talking_rig rig;
-        const sip_extra held{.body =
-                                 sdp_of_peer(2, by_notice ? "a=recvonly\r\n" : "a=inactive\r\n")};
+        const sip_extra held = rig.peer.changed_media(by_notice ? "recvonly" : "inactive");
         rig.app.send_facility(by_notice ? event(fty_event_hold_notify{})
                                         : event(fty_event_remote_hold{}));
         rig.respond("INVITE", 200, held);
@@ -375,9 +377,7 @@ TEST(sip_facility, a_refresh_during_the_retrieval_does_not_prolong_the_hold) {
 
 TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
     talking_rig rig;
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.begin_retrieval();
     rig.pass(6 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     const std::string offer = rig.last("INVITE").body();
@@ -391,7 +391,7 @@ TEST(sip_facility, a_retrieval_ends_both_holds_of_the_call_layer) {
     rig.app.send_facility(fty_event_hold_notify{});
     rig.app.send_facility(fty_event_remote_hold{});
     rig.app.send_facility(fty_event_remote_retrieve{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+    rig.peer_answers("recvonly");
     rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
@@ -403,10 +403,10 @@ TEST(sip_facility, a_hold_by_notice_follows_the_retrieval_before_it) {
     rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     rig.app.send_facility(fty_event_remote_retrieve{});
     rig.app.send_facility(fty_event_hold_notify{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2)});
+    rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK");
     rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
 }
@@ -414,9 +414,7 @@ TEST(sip_facility, a_hold_by_notice_follows_the_retrieval_before_it) {
 // The party that held the peer has transferred it, and the new party hasn't answered yet.
 TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     talking_rig rig;
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.begin_retrieval();
     rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
     rig.pass(7 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK");
@@ -439,15 +437,13 @@ TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
 // The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
 TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
     talking_rig rig;
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.begin_retrieval();
     rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
-    rig.request("INVITE", {.body = sdp_of_peer(3, {}, 6100)});
+    rig.peer_offers("", 6100);
     rig.app.send(sig_event_channels{.media = app_media(channels_command::select)});
     rig.request("ACK");
     std::ignore = rig.sent();
-    rig.request("INVITE", {.body = sdp_of_peer(4, "a=inactive\r\n", 6100)});
+    rig.peer_offers("inactive", 6100);
     EXPECT_EQ(rig.sent(), "200");
 }
 
@@ -457,7 +453,7 @@ TEST(sip_facility, with_ice_an_offer_that_a_held_peer_has_requested_keeps_the_ho
         SCOPED_TRACE(with_ice);
         talking_rig rig;
         rig.app.send_facility(fty_event_hold_notify{});
-        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+        rig.peer_answers("recvonly");
         rig.request("INVITE");
         call_media offer = app_media(channels_command::proposal, 4002);
         if (with_ice) {
@@ -492,9 +488,7 @@ TEST(sip_facility, new_ice_credentials_in_a_hold_reach_the_other_party) {
 
 TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     talking_rig rig;
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
+    rig.begin_retrieval();
     rig.app.send(sig_event_rel{});
     rig.pass(7 * ticks_per_second); // a retrieval sends its INVITE after six seconds at the latest
     EXPECT_FALSE(str::contains(rig.sent(), "BYE INVITE"));
@@ -502,7 +496,7 @@ TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
 
 TEST(sip_facility, a_transfer_by_a_holding_peer_includes_the_retrieval) {
     talking_rig rig;
-    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.peer_offers("inactive");
     EXPECT_TRUE(rig.last("200").body().ends_with("a=inactive\r\n"));
     rig.request("ACK");
     rig.refer("<sip:300@a>");
@@ -514,7 +508,7 @@ TEST(sip_facility, a_transfer_by_a_holding_peer_includes_the_retrieval) {
 // an address, and can connect the transfer target.
 TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) {
     talking_rig rig;
-    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.peer_offers("inactive");
     rig.request("ACK");
     rig.refer("<sip:300@a>");
     std::ignore = rig.sent();
@@ -536,7 +530,7 @@ TEST(sip_facility, a_delayed_hold_notice_and_a_delayed_hold_both_end) {
     rig.app.send_facility(fty_event_retrieve_notify{});
     rig.app.send_facility(fty_event_remote_hold{});
     rig.app.send_facility(fty_event_remote_retrieve{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+    rig.peer_answers("recvonly");
     EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=sendrecv\r\n"));
 }
 
@@ -545,17 +539,16 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
     for (const bool peer_first : {true, false}) {
         SCOPED_TRACE(peer_first ? "the peer retrieves first" : "the call layer retrieves first");
         talking_rig rig;
-        unsigned version = 2;
         std::string directions;
-        const auto peer_says = [&](const std::string& direction) {
-            rig.request("INVITE", {.body = sdp_of_peer(version++, "a=" + direction + "\r\n")});
+        const auto peer_says = [&](const char* direction) {
+            rig.peer_offers(direction);
             directions += direction_of(rig.last("200")) + " ";
             rig.request("ACK");
         };
-        const auto app_says = [&](event notice, const std::string& answer) {
+        const auto app_says = [&](event notice, const char* answer) {
             rig.app.send_facility(std::move(notice));
             directions += direction_of(rig.last("INVITE")) + " ";
-            rig.respond("INVITE", 200, {.body = sdp_of_peer(version++, "a=" + answer + "\r\n")});
+            rig.peer_answers(answer);
         };
         peer_says("sendonly");
         app_says(fty_event_hold_notify{}, "sendonly");
@@ -573,38 +566,28 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
 
 // Otherwise the other party would remain on hold, and the peer wouldn't hear it.
 TEST(sip_facility, a_peer_retrieves_while_the_retrieval_of_the_call_layer_waits_for_an_offer) {
-    talking_rig rig;
-    rig.request("INVITE", {.body = sdp_of_peer(2, "a=sendonly\r\n")});
-    rig.request("ACK");
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
-    std::ignore = rig.app.received();
-    rig.request("INVITE", {.body = sdp_of_peer(4)});
-    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS");
-}
-
-TEST(sip_facility, a_peer_that_cancels_its_retrieval_still_holds) {
-    talking_rig rig;
-    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.request("ACK");
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
-    std::ignore = rig.app.received();
-    rig.request("INVITE", {.body = sdp_of_peer(4)});
-    rig.request("CANCEL");
-    EXPECT_EQ(rig.app.received(),
-              "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS SIG_FACILITY(FTY_REMOTE_HOLD)");
+    for (const auto& [direction, hold, retrieval] :
+         {std::tuple("sendonly", "SIG_FACILITY(FTY_HOLD_NOTIFY)",
+                     "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS"),
+          {"inactive", "SIG_FACILITY(FTY_REMOTE_HOLD)",
+           "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS"}}) {
+        talking_rig rig;
+        rig.peer_offers(direction);
+        rig.request("ACK");
+        rig.begin_retrieval();
+        std::ignore = rig.app.received();
+        rig.peer_offers();
+        EXPECT_EQ(rig.app.received(), retrieval);
+        rig.request("CANCEL"); // the peer still holds
+        EXPECT_EQ(rig.app.received(), hold);
+    }
 }
 
 // Otherwise the peer would remain on hold.
 TEST(sip_facility, a_cancelled_offer_does_not_stop_the_retrieval) {
     talking_rig rig;
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
-    rig.app.send_facility(fty_event_remote_retrieve{});
-    rig.request("INVITE", {.body = sdp_of_peer(3)});
+    rig.begin_retrieval();
+    rig.peer_offers();
     std::ignore = rig.sent();
     rig.request("CANCEL");
     rig.request("ACK");
@@ -614,15 +597,16 @@ TEST(sip_facility, a_cancelled_offer_does_not_stop_the_retrieval) {
 
 // Devices of the same vendor don't retry over TCP, so their refresh isn't rejected.
 TEST(sip_facility, a_refresh_that_repeats_the_hold_does_not_stop_the_retrieval) {
-    for (const char* held : {"a=inactive\r\n", "a=recvonly\r\n", "a=sendonly\r\n"}) {
-        SCOPED_TRACE(held);
+    for (const char* direction : {"inactive", "recvonly", "sendonly"}) {
+        SCOPED_TRACE(direction);
         sip_gateway_rig rig("", {}, sip_protocol::tcp);
+        const sip_extra held = rig.peer.changed_media(direction);
         app_call& app = rig.connect_incoming();
         app.send_facility(fty_event_remote_hold{});
-        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, held)});
+        rig.respond("INVITE", 200, held);
         app.send_facility(fty_event_remote_retrieve{});
         std::ignore = app.received();
-        rig.request("INVITE", {.body = sdp_of_peer(2, held)});
+        rig.request("INVITE", held);
         app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
         EXPECT_EQ(app.received(), "SIG_CHANNELS SIG_CHANNELS"); // no hold
         std::ignore = rig.sent();
@@ -639,11 +623,11 @@ TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
     for (const auto& [hold, answer] : holds) {
         SCOPED_TRACE(answer);
         talking_rig rig;
-        rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+        rig.peer_offers("inactive");
         rig.request("ACK");
         rig.app.send_facility(hold.clone());
-        rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
-        rig.request("INVITE", {.body = sdp_of_peer(4)});
+        rig.peer_answers("inactive");
+        rig.peer_offers();
         EXPECT_EQ(direction_of(rig.last("200")), answer);
     }
 }
@@ -652,7 +636,7 @@ TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
 TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
     const auto retrieve = [](talking_rig& rig) {
         std::ignore = rig.app.received();
-        rig.request("INVITE", {.body = sdp_of_peer(9, "a=recvonly\r\n")});
+        rig.peer_offers("recvonly");
         EXPECT_EQ(direction_of(rig.last("200")), "sendonly");
         std::ignore = rig.sent();
         rig.request("ACK");
@@ -660,10 +644,10 @@ TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
     {
         SCOPED_TRACE("the call layer still holds");
         talking_rig rig;
-        rig.request("INVITE", {.body = sdp_of_peer(2, "a=sendonly\r\n")});
+        rig.peer_offers("sendonly");
         rig.request("ACK");
         rig.app.send_facility(fty_event_hold_notify{});
-        rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=sendonly\r\n")});
+        rig.peer_answers("sendonly");
         retrieve(rig);
         EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
         EXPECT_EQ(rig.sent(), "");
@@ -672,11 +656,11 @@ TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
         SCOPED_TRACE("the call layer has retrieved");
         talking_rig rig;
         rig.app.send_facility(fty_event_hold_notify{});
-        rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
-        rig.request("INVITE", {.body = sdp_of_peer(3, "a=inactive\r\n")});
+        rig.peer_answers("recvonly");
+        rig.peer_offers("inactive");
         rig.request("ACK");
         rig.app.send_facility(fty_event_retrieve_notify{});
-        rig.respond("INVITE", 200, {.body = sdp_of_peer(4, "a=inactive\r\n")});
+        rig.peer_answers("inactive");
         retrieve(rig);
         EXPECT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
@@ -688,16 +672,16 @@ TEST(sip_facility, a_retrieval_needs_no_answer_of_a_party_that_holds_with_closed
     for (const bool both_hold : {false, true}) {
         SCOPED_TRACE(both_hold);
         talking_rig rig;
-        rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+        rig.peer_offers("inactive");
         rig.request("ACK");
         if (both_hold) {
             rig.app.send_facility(fty_event_hold_notify{});
-            rig.respond("INVITE", 200, {.body = sdp_of_peer(3, "a=inactive\r\n")});
+            rig.peer_answers("inactive");
         }
         rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
         std::ignore = rig.sent();
         std::ignore = rig.app.received();
-        rig.request("INVITE", {.body = sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 4)});
+        rig.peer_offers("", 6100);
         EXPECT_EQ(rig.sent(), both_hold ? "200" : "");
         EXPECT_EQ(rig.app.received(), both_hold ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
                                                 : "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS");
@@ -708,11 +692,11 @@ TEST(sip_facility, a_retrieval_needs_no_answer_of_a_party_that_holds_with_closed
 }
 
 TEST(sip_facility, a_held_call_does_not_end_without_media) {
-    for (const char* hold : {"", "a=sendonly\r\n", "a=inactive\r\n"}) {
+    for (const char* hold : {"", "sendonly", "inactive"}) {
         SCOPED_TRACE(hold);
         talking_rig rig;
         if (*hold) {
-            rig.request("INVITE", {.body = sdp_of_peer(2, hold)});
+            rig.peer_offers(hold);
             rig.request("ACK");
         }
         std::ignore = rig.sent();
@@ -726,9 +710,9 @@ TEST(sip_facility, a_held_call_does_not_end_without_media) {
 TEST(sip_facility, a_retrieval_signalled_in_an_answer_is_not_offered_again) {
     talking_rig rig;
     rig.app.send_facility(fty_event_hold_notify{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+    rig.peer_answers("recvonly");
     rig.app.send(sig_event_channels{.media = {.command = channels_command::request}});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    rig.peer_answers();
     rig.app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_TRUE(rig.last("ACK").body().ends_with("a=sendrecv\r\n"));
     rig.app.send_facility(fty_event_retrieve_notify{});
@@ -739,15 +723,15 @@ TEST(sip_facility, the_peer_is_notified_of_a_hold_as_configured) {
     const struct {
         const char *options, *answer, *directions;
     } cases[] = {
-        {"", "a=recvonly\r\n", "sendonly sendrecv "},
-        {"/hold-notify-as-inactive", "a=inactive\r\n", "inactive sendrecv "},
+        {"", "recvonly", "sendonly sendrecv "},
+        {"/hold-notify-as-inactive", "inactive", "inactive sendrecv "},
         {"/no-hr-notify", "", ""},
     };
     for (const auto& c : cases) {
         talking_rig rig(c.options);
         rig.app.send_facility(fty_event_hold_notify{});
         if (*c.answer)
-            rig.respond("INVITE", 200, {.body = sdp_of_peer(2, c.answer)});
+            rig.peer_answers(c.answer);
         rig.app.send_facility(fty_event_retrieve_notify{});
         if (str::contains(rig.app.received(), "SIG_CHANNELS"))
             rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
