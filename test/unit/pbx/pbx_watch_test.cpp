@@ -213,10 +213,8 @@ TEST(pbx_watching, shows_a_call_once_even_if_several_phones_ring) {
     EXPECT_EQ(lamp->received(), on + " SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)");
     EXPECT_EQ(dark->received(), "");
 
-    sig_event_setup anonymous = pbx_phone::setup_to("20");
-    anonymous.cgpn = party_number::from_text("R30");
     rig.user("bob").watchers().set_allow("anna", false, pbx_right::ids);
-    carl.dial(anonymous);
+    carl.dial("20", "R30");
     EXPECT_EQ(shown(), "81 ");
     rig.delete_entry("bob");
     EXPECT_TRUE(lamp->closed() && dark->closed());

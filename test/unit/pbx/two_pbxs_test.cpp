@@ -53,8 +53,18 @@ struct copying_slave : started_pbx {
     }
 };
 
+// Users and objects of the master's directory.
 constexpr const char* southern_pbx =
     "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>";
+constexpr const char* branch_node =
+    "<user cn='Branch' h323='branch' e164='7' node='root' loc='north'><pseudo type='loc' "
+    "esc='0'/></user>";
+constexpr const char* anna_in_north =
+    "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>";
+constexpr const char* cleo_in_north =
+    "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>";
+constexpr const char* ben_in_south =
+    "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>";
 
 // Two PBXs. The slave's directory contains only the users of its own location.
 struct two_offices : two_boxes {
@@ -68,11 +78,7 @@ struct two_offices : two_boxes {
 };
 
 struct four_phones : two_offices {
-    four_phones()
-        : two_offices{southern_pbx,
-                      "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-                      "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
-                      "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"} {}
+    four_phones() : two_offices{southern_pbx, anna_in_north, cleo_in_north, ben_in_south} {}
 
     const pbx_phone anna = master.register_phone("anna"), cleo = master.register_phone("cleo"),
                     ben = slave.add_phone("ben", "20"), dora = slave.add_phone("dora", "40");
@@ -103,8 +109,8 @@ struct watcher final : pbx_dialog_info, pbx_presence_info {
 TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
     two_boxes rig{
         southern_pbx,
-        "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-        "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>",
+        anna_in_north,
+        ben_in_south,
         "<user cn='Cleo' h323='cleo' pwd='s3'/>",
     };
     started_pbx& master = rig.master;
@@ -149,15 +155,13 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
 
 // When its master is back, the slave copies all users again.
 TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
-    two_boxes rig{southern_pbx, "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    two_boxes rig{southern_pbx, ben_in_south};
     copying_slave slave(rig);
     const auto forwardings = [&] { return slave.user("Ben").record().diversions.size(); };
 
-    sig_event_setup request =
-        pbx_phone::setup_to("20", facility_list(fty_event_diversion_activate{
-                                      .diverted_to = fty_party(party_number::from_text("30"))}));
-    request.media = {};
-    slave.register_phone("ben").dial(std::move(request))->hang_up();
+    slave.register_phone("ben")
+        .request("20", fty_event_diversion_activate{.diverted_to = {party_number::from_text("30")}})
+        ->hang_up();
     run_for(ticks_per_second);
     ASSERT_EQ(forwardings(), 1u);
 
@@ -178,25 +182,17 @@ TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
 // Anna transfers Ben to Cleo. Then Ben transfers Cleo to Dora.
 TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     four_phones rig;
-    const auto transfer = [](fake_call& call, const char* to) {
-        call.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text(to)});
-    };
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
     in->answer();
-    transfer(*out, "30");
+    out->transfer_to("30");
     rig.cleo.call()->answer();
     EXPECT_EQ(rig.slave.user("ben").calls().legs().front()->parties().remote.number.digits(), "30");
-    transfer(*in, "40");
+    in->transfer_to("40");
     EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
 
 TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_master) {
-    constexpr const char* branch =
-        "<user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
-        "<pseudo type='loc' esc='0'/></user>";
-    two_offices rig{southern_pbx, branch,
-                    "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-                    "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
+    two_offices rig{southern_pbx, branch_node, anna_in_north, cleo_in_north,
                     "<user cn='Ben' h323='ben' e164='20' node='branch' loc='south'/>"};
     rig.slave.put_entry("branch", {{"h323", "branch"},
                                    {"e164", "7"},
@@ -210,7 +206,7 @@ TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_maste
     ASSERT_TRUE(in);
     EXPECT_EQ(in->setup().cgpn.digits(), "010");
     in->answer();
-    out->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    out->transfer_to("30");
     cleo.call()->answer();
     EXPECT_EQ(in->last<fty_event_ct_complete>().redirection.number.digits(), "030");
 
@@ -220,13 +216,11 @@ TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_maste
 }
 
 TEST(two_pbxs, the_slave_dials_and_sees_numbers_of_the_root_though_its_object_is_in_a_node) {
-    two_offices rig{"<user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
-                    "<pseudo type='loc' esc='0'/></user>",
+    two_offices rig{branch_node,
                     "<user cn='South' h323='south' node='branch' loc='north'><pseudo type='loc'/>"
                     "</user>",
                     "<user cn='Otto' h323='otto' e164='10' node='branch' loc='north'/>",
-                    "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-                    "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>"};
+                    anna_in_north, cleo_in_north};
     const pbx_phone anna = rig.master.register_phone("anna"),
                     cleo = rig.master.register_phone("cleo"),
                     ben = rig.slave.add_phone("ben", "20");
@@ -235,7 +229,7 @@ TEST(two_pbxs, the_slave_dials_and_sees_numbers_of_the_root_though_its_object_is
     at_anna->answer();
     run_for(ticks_per_second);
     EXPECT_EQ(from_ben->last<sig_event_conn>().cn.digits(), "10");
-    at_anna->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    at_anna->transfer_to("30");
     cleo.call()->answer();
     run_for(ticks_per_second);
     EXPECT_EQ(from_ben->last<fty_event_ct_complete>().redirection.number.digits(), "30");
@@ -247,7 +241,7 @@ TEST(two_pbxs, a_user_of_the_master_is_not_named_after_it) {
     const fake_call_ptr out = rig.ben.dial("30");
     rig.cleo.call()->answer();
     run_for(ticks_per_second);
-    out->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+    out->transfer_to("40");
     const sig_event_setup& setup = rig.dora.call()->setup();
     EXPECT_EQ(setup.cgpn.digits(), "30");
     EXPECT_FALSE(
@@ -255,17 +249,13 @@ TEST(two_pbxs, a_user_of_the_master_is_not_named_after_it) {
 }
 
 TEST(two_pbxs, a_number_from_a_line_in_a_node_leads_back_from_the_other) {
-    two_offices rig{southern_pbx,
-                    "<user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
-                    "<pseudo type='loc' esc='0'/></user>",
+    two_offices rig{southern_pbx, branch_node,
                     "<user cn='Line' h323='line' e164='9' node='branch' loc='north'><pseudo "
                     "type='trunk'/></user>",
-                    "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+                    ben_in_south};
     rig.slave.put_entry("ben", {{"h323", "ben"}, {"e164", "20"}, {"node", "root"}});
     const pbx_phone line = rig.master.register_phone("line"), ben = rig.slave.register_phone("ben");
-    sig_event_setup setup = pbx_phone::setup_to("020");
-    setup.cgpn = party_number::from_text("0711999");
-    const fake_call_ptr from_line = line.dial(std::move(setup)), in = ben.call();
+    const fake_call_ptr from_line = line.dial("020", "0711999"), in = ben.call();
     ASSERT_TRUE(in);
     EXPECT_EQ(in->setup().cgpn.digits(), "790711999");
     in->answer();
@@ -306,8 +296,7 @@ TEST(two_pbxs, a_caller_is_told_who_has_picked_up_at_the_other) {
 }
 
 static void join(fake_call& held, fake_call& active) {
-    active.send_facility(fty_event_ct_identify{});
-    held.send_facility(fty_event_ct_initiate{.id = active.last<fty_event_ct_identify_result>().id});
+    held.transfer_to(active);
     run_for(ticks_per_second);
 }
 
@@ -413,7 +402,7 @@ TEST(two_pbxs, a_pbx_between_them_passes_on_the_notice_of_parking) {
 }
 
 TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
-    two_offices rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+    two_offices rig{southern_pbx, anna_in_north,
                     "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='south'/>"};
     ASSERT_EQ(rig.master.user("South").registrations().count(), 1u);
     const pbx_phone anna = rig.master.register_phone("anna"),
@@ -449,7 +438,7 @@ TEST(two_pbxs, a_user_of_the_slave_monitors_a_user_of_the_master) {
         southern_pbx,
         "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'>"
         "<allow name='ben' act='true' note='true' dialog='true' ids='true' otf='true'/></user>",
-        "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+        ben_in_south};
     const pbx_phone anna = rig.master.register_phone("anna");
     rig.slave.add_phone("ben", "20");
     watcher calls, presence;
@@ -496,7 +485,7 @@ TEST(two_pbxs, monitored_users_are_found_at_their_own_pbx_after_an_outage) {
 }
 
 TEST(two_pbxs, a_phone_returns_to_its_own_pbx_after_an_outage) {
-    two_boxes rig{southern_pbx, "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    two_boxes rig{southern_pbx, ben_in_south};
     copying_slave slave(rig);
     h323_device phones{rig.net, "PHONES", ip_addr::v4(192, 0, 2, 3)};
     phones.add_line({.addr = rig.south.addr,
@@ -544,7 +533,7 @@ TEST(two_pbxs, clients_of_both_pbxs_chat) {
 
 // The slave's directory contains only the users of its own location.
 TEST(two_pbxs, a_client_of_the_slave_searches_the_directory_of_the_master) {
-    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
+    two_boxes rig{southern_pbx, anna_in_north};
     started_pbx slave("PBX0",
                       "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /client-enabled "
                       "/ldap-server 192.0.2.1 /ldap-port 389",

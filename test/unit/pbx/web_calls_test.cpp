@@ -153,9 +153,7 @@ private:
         return rig.bob.accept();
     }
     std::string handle_of(const char* method, const std::string& parameters, const char* kind) {
-        const std::string answer = app.call(method, parameters);
-        const size_t at = answer.find("<return>") + strlen("<return>");
-        return lib_string("<%s>%s</%s>", kind, answer.substr(at, answer.find('<', at) - at), kind);
+        return lib_string("<%s>%s</%s>", kind, app.ask(method, parameters), kind);
     }
     void poll() { app.heard = app.call("Poll", session); }
 };

@@ -37,6 +37,14 @@ struct soap_client : serial {
         return body_of(request("<s:Envelope><s:Body><m:" + method + ">" + parameters +
                                "</m:" + method + "></s:Body></s:Envelope>"));
     }
+    // Calls a method, and returns the text of the first element <return>. That is empty if there is
+    // none.
+    std::string ask(const std::string& method, const std::string& parameters) {
+        const std::string answer = call(method, parameters), element = "<return>";
+        const size_t at = answer.find(element);
+        const size_t begin = at + element.size();
+        return at == answer.npos ? "" : answer.substr(begin, answer.find('<', begin) - begin);
+    }
     std::string answers() { // the answers since the last call
         serial_queue_run();
         return std::exchange(heard, {});

@@ -87,14 +87,13 @@ TEST(relay_routes, a_counter_counts_its_party_also_after_a_transfer) {
             {"route RT0 /from GW1 GW2 /to GW2 2->,,,,GW2,,trunk,1 /to GW3 3->"}));
         const fake_call_ptr user = rig.dial("GW1", "2"), party = rig.line("GW2").take_call();
         party->answer();
-        fty_event_ct_initiate request{.rerouting = party_number::from_text("3")};
         if (consults) {
             const fake_call_ptr consultation = rig.dial("GW1", "3");
             rig.line("GW3").take_call()->answer();
-            consultation->send_facility(fty_event_ct_identify{});
-            request.id = consultation->last<fty_event_ct_identify_result>().id;
+            user->transfer_to(*consultation, "3");
+        } else {
+            user->transfer_to("3");
         }
-        user->send_facility(request);
         EXPECT_EQ(rig.command("counts"), "trunk 1\r\n");
         party->hang_up();
         EXPECT_EQ(rig.command("counts"), "trunk 0\r\n");
@@ -254,7 +253,7 @@ TEST(relay_call, a_call_keeps_its_rights_when_an_update_moves_its_interface) {
     rig.update(more);
     dialling->send(sig_event_info{.cdpn = party_number::from_text("2")});
     EXPECT_TRUE(rig.line("GW2").take_call());
-    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("3")});
+    user->transfer_to("3");
     EXPECT_TRUE(rig.line("GW3").take_call());
 }
 

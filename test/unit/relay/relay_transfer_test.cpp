@@ -6,17 +6,12 @@
 namespace tarv_os {
 namespace {
 
-uint32_t identity_of(fake_call& call) {
-    call.send_facility(fty_event_ct_identify{});
-    return call.last<fty_event_ct_identify_result>().id;
-}
-
 TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     services_rig rig;
     const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
     const auto [second, target] = rig.connect("GW1", "GW3", "30");
     first->send_facility(fty_event_remote_hold{});
-    first->send_facility(fty_event_ct_initiate{.id = identity_of(*second)});
+    first->transfer_to(*second);
     EXPECT_EQ(first->cause(), cause_answered_elsewhere);
     EXPECT_EQ(second->cause(), cause_answered_elsewhere);
     EXPECT_TRUE(transferred->reconnected_with(*target));
@@ -45,7 +40,7 @@ TEST(relay_transfer, a_name_is_transferred_with_its_number) {
     caller->send_facility(fty_event_ct_complete{
         .redirection = {party_number::from_text("10"), ucs2_text::from_utf8("Anna")}});
     const auto [consultation, target] = rig.connect("GW2", "GW3", "30");
-    user->send_facility(fty_event_ct_initiate{.id = identity_of(*consultation)});
+    user->transfer_to(*consultation);
     EXPECT_EQ(target->last<fty_event_ct_complete>().redirection.name.utf8(), "Anna");
     EXPECT_FALSE(caller->last<fty_event_ct_complete>().redirection.name);
 }
@@ -54,9 +49,9 @@ TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
     services_rig rig;
     const auto [first, party] = rig.connect("GW1", "GW2", "20");
     const auto [second, other] = rig.connect("GW1", "GW3", "30");
-    const uint32_t taken = identity_of(*first);
+    const uint32_t taken = first->identity();
     for (int i = 0; i < 10000; ++i) {
-        ASSERT_NE(identity_of(*second), taken);
+        ASSERT_NE(second->identity(), taken);
         std::ignore = second->received();
     }
 }
@@ -74,7 +69,7 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
     std::ignore = recorded();
     user->send_facility(fty_event_remote_hold{});
-    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    user->transfer_to("30");
     EXPECT_EQ(transferred->received(),
               "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
     const fake_call_ptr target = rig.line("GW3").take_call();
@@ -138,10 +133,10 @@ TEST(relay_transfer, the_target_learns_the_number_of_the_user_unless_it_is_withh
 TEST(relay_transfer, a_party_transferred_twice_is_still_identified) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
-    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    user->transfer_to("30");
     const fake_call_ptr target = rig.line("GW3").take_call();
     target->answer();
-    target->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("10")});
+    target->transfer_to("10");
     EXPECT_EQ(rig.line("GW1").take_call()->setup().cgpn.digits(), "20");
 }
 
@@ -153,8 +148,7 @@ TEST(relay_transfer, the_user_is_notified_of_a_failure) {
     for (const auto& each : cases) {
         services_rig rig;
         const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
-        user->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(each.target)});
+        user->transfer_to(each.target);
         if (const fake_call_ptr target = rig.line("GW3").take_call())
             target->hang_up(each.cause);
         EXPECT_EQ(user->cause(), each.cause);
@@ -169,8 +163,7 @@ TEST(relay_transfer, if_the_port_is_full_an_identity_finds_the_target) {
     const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
     const auto [second, target] = rig.connect("GW3", "GW2", "21");
     rig.port->full = true;
-    first->send_facility(
-        fty_event_ct_initiate{identity_of(*second), party_number::from_text("40")});
+    first->transfer_to(*second, "40");
     EXPECT_TRUE(first->is_over() && second->is_over());
     EXPECT_TRUE(transferred->reconnected_with(*target));
 }
@@ -192,7 +185,7 @@ TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
 TEST(relay_transfer, an_identity_lets_one_new_call_replace_a_leg) {
     services_rig rig;
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
-    const fty_event_ct_setup replaces{identity_of(*replaced)};
+    const fty_event_ct_setup replaces{replaced->identity()};
     const fake_call_ptr taker = rig.dial("GW3", "0", replaces);
     EXPECT_EQ(taker->received(), "SIG_CONN(FTY_CT_SETUP_RESULT) SIG_FACILITY(FTY_CT_COMPLETE) "
                                  "SIG_CALL_PROC");
@@ -207,7 +200,7 @@ TEST(relay_transfer, an_identity_lets_one_new_call_replace_a_leg) {
 TEST(relay_transfer, an_isdn_phone_may_transfer_a_party_that_replaced_another) {
     services_rig rig("i");
     const auto [phone, replaced] = rig.connect("BRI1", "GW2", "20");
-    const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
+    const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{replaced->identity()});
     const auto [active, target] = rig.connect("BRI1", "GW1", "10");
     phone->send(sig_event_hold{});
     phone->send_facility(fty_event_q950_ect_execute{});
@@ -217,8 +210,8 @@ TEST(relay_transfer, an_isdn_phone_may_transfer_a_party_that_replaced_another) {
 TEST(relay_transfer, a_replaced_leg_is_released_even_if_the_new_party_is_transferred) {
     services_rig rig;
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
-    const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
-    far_end->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{replaced->identity()});
+    far_end->transfer_to("30");
     taker->send(sig_event_conn_ack{});
     EXPECT_TRUE(replaced->closed());
 }
@@ -226,7 +219,7 @@ TEST(relay_transfer, a_replaced_leg_is_released_even_if_the_new_party_is_transfe
 TEST(relay_transfer, a_user_who_transfers_a_party_to_the_music_is_released_immediately) {
     services_rig rig("", "/moh");
     const auto [party, user] = rig.connect("BRI1", "GW2", "20");
-    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+    user->transfer_to("40");
     EXPECT_TRUE(rig.port->take_call());
     EXPECT_TRUE(user->closed());
     EXPECT_FALSE(party->is_over());
@@ -237,7 +230,7 @@ TEST(relay_transfer, a_party_held_at_a_port_hears_only_the_target) {
     const auto [user, held] = rig.connect("GW1", "BRI1", "40");
     user->send_facility(fty_event_remote_hold{});
     EXPECT_TRUE(held->media().received().ends_with("PH-TONE-ON"));
-    const fake_call_ptr target = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*user)});
+    const fake_call_ptr target = rig.dial("GW3", "0", fty_event_ct_setup{user->identity()});
     EXPECT_TRUE(target->reconnected_with(*held));
     EXPECT_TRUE(str::contains(held->media().received(), "PH-TONE-OFF"));
 }
@@ -423,7 +416,7 @@ TEST(relay_transfer, a_transferred_party_may_transfer_too) {
     services_rig rig;
     const auto [phone, user] = rig.connect("BRI1", "GW2", "20");
     phone->send(sig_event_cei{.reference = 7});
-    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    user->transfer_to("30");
     const fake_call_ptr first = rig.line("GW3").take_call();
     first->answer();
     const auto [consultation, second] = rig.connect("BRI1", "GW1", "10");
@@ -437,9 +430,9 @@ TEST(relay_transfer, a_transferred_party_may_transfer_too) {
 TEST(relay_transfer, a_user_who_has_transferred_a_call_is_released_when_its_party_transfers_again) {
     services_rig rig;
     const auto [user, party] = rig.connect("GW1", "GW2", "20");
-    user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    user->transfer_to("30");
     EXPECT_FALSE(user->is_over());
-    identity_of(*party);
+    party->identity();
     EXPECT_TRUE(user->closed());
 }
 

@@ -118,6 +118,20 @@ void fake_call::release() {
         send_bound(sig_event_rel{.cause = own_cause_});
 }
 
+void fake_call::transfer_to(std::string_view number) {
+    send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text(number)});
+}
+
+void fake_call::transfer_to(fake_call& consultation, std::string_view number) {
+    send_facility(fty_event_ct_initiate{.id = consultation.identity(),
+                                        .rerouting = party_number::from_text(number)});
+}
+
+uint32_t fake_call::identity() {
+    send_facility(fty_event_ct_identify{});
+    return last<fty_event_ct_identify_result>().id;
+}
+
 int fake_call::cause() const {
     for (const event& e : events)
         if (const auto* release = e.as<sig_event_rel>())

@@ -26,6 +26,12 @@ public:
     void answer(); // answers the call, with media if the call layer has offered any
     void hang_up(uint8_t cause = cause_normal);
     void press(char digit);
+    // Asks the call layer to transfer the other party to a number, or to the other party of a
+    // consultation call.
+    void transfer_to(std::string_view number);
+    void transfer_to(fake_call& consultation, std::string_view number = {});
+    // Asks the call layer for the number that identifies this call in a transfer.
+    uint32_t identity();
 
     const sig_event_setup& setup() const { return last<sig_event_setup>(); }
     bool is_over() const { return over_; } // the endpoint or the call layer has released the call

@@ -19,6 +19,20 @@ fake_call_ptr pbx_phone::dial(sig_event_setup setup) const {
     return on->offer(std::move(setup));
 }
 
+fake_call_ptr pbx_phone::dial(std::string_view target, std::string_view own_number) const {
+    sig_event_setup setup = setup_to(target);
+    setup.cgpn = party_number::from_text(own_number);
+    return dial(std::move(setup));
+}
+
+fake_call_ptr pbx_phone::request(std::string_view target, event service,
+                                 std::string_view own_number) const {
+    sig_event_setup setup = setup_to(target, event_list(std::move(service)));
+    setup.cgpn = party_number::from_text(own_number);
+    setup.media = {};
+    return dial(std::move(setup));
+}
+
 started_pbx::started_pbx(const std::string& name, const std::string& options,
                          const std::string& network, const std::string& voip)
     : directory_(start_module<module_entity>("ldapdir", name + "-DIR", "0 " + network)),
@@ -48,6 +62,12 @@ pbx_user& started_pbx::user(std::string_view cn) const {
     if (!found)
         fail(lib_string("there is no user %s", cn).c_str());
     return *found;
+}
+
+void started_pbx::play_tones() const {
+    while (const fake_call_ptr next = tones().take_call())
+        if (!next->is_over())
+            next->answer();
 }
 
 void started_pbx::put_entry(const std::string& cn, const std::vector<ldap_attribute>& attributes) {

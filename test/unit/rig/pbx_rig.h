@@ -30,6 +30,11 @@ struct pbx_phone {
     static sig_event_setup setup_to(std::string_view target, std::vector<event> facilities = {});
     fake_call_ptr dial(sig_event_setup setup) const; // null if the PBX refuses it
     fake_call_ptr dial(std::string_view target) const { return dial(setup_to(target)); }
+    // Calls with a number of its own. If that begins with "R", the phone withholds it.
+    fake_call_ptr dial(std::string_view target, std::string_view own_number) const;
+    // Asks for a service, such as a lamp or a pickup, in a call without media.
+    fake_call_ptr request(std::string_view target, event service,
+                          std::string_view own_number = {}) const;
     // Takes the next call to this phone; null if there is none.
     fake_call_ptr call() const { return on->take_call(reference); }
 };
@@ -49,6 +54,9 @@ public:
     fake_signaling& phones() const { return *stack_->signalings.front(); }
     fake_signaling& tones() const { return *tones_; }
     event_recorder<>& log() const { return *log_; } // also receives call records
+
+    // Answers all calls to the source of tones.
+    void play_tones() const;
 
     // Writes the given attributes of a directory entry, as another program with access to the
     // directory would.

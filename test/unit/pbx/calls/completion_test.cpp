@@ -9,18 +9,11 @@ namespace {
 enum class keeps_call : bool { no, yes };
 
 struct completion_office : office {
-    // Returns the setup of the call in which a phone sends its request. That call has no media.
-    static sig_event_setup setup_without_media(const char* target, event facility) {
-        sig_event_setup setup = pbx_phone::setup_to(target, event_list(std::move(facility)));
-        setup.media = {};
-        return setup;
-    }
     fake_call_ptr ask(const char* target, bool no_reply = false,
                       keeps_call retain = keeps_call::yes) const {
-        return anna.dial(
-            setup_without_media(target, fty_event_cc_request{no_reply, sig_party::from_text("10"),
-                                                             sig_party::from_text(target), id,
-                                                             retain == keeps_call::yes}));
+        return anna.request(target, fty_event_cc_request{no_reply, sig_party::from_text("10"),
+                                                         sig_party::from_text(target), id,
+                                                         retain == keeps_call::yes});
     }
     // Returns the events received, including those caused by the last change.
     static std::string received(const fake_call_ptr& request) {
@@ -103,7 +96,7 @@ TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
     notification->send(sig_event_conn{});
     EXPECT_TRUE(notification->is_over());
     const auto say = [&](event change) {
-        return rig.anna.dial(rig.setup_without_media("20", std::move(change)))->cause();
+        return rig.anna.request("20", std::move(change))->cause();
     };
     EXPECT_EQ(say(fty_event_cc_resume{.call_id = call_identifier{9}, .short_form = true}),
               cause_facility_rejected);

@@ -107,8 +107,7 @@ TEST(pbx_diversion, a_sender_excepted_by_a_rule_may_also_forward_others) {
             } else {
                 const conversation talk = rig.connect(rig.anna, number, sender);
                 if (sent == way::transfer)
-                    talk.called->send_facility(
-                        fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+                    talk.called->transfer_to("40");
                 else
                     redirect(rig.leg_of("anna"), rig.user(name), sig_party::from_text("40"));
             }

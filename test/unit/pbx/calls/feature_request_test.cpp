@@ -7,14 +7,6 @@ using namespace tarv_os;
 
 namespace {
 
-template <class Request>
-fake_call_ptr ask(const pbx_phone& phone, Request request, const char* calling_number = "") {
-    sig_event_setup setup = pbx_phone::setup_to("20", facility_list(std::move(request)));
-    setup.cgpn = party_number::from_text(calling_number);
-    setup.media = {};
-    return phone.dial(std::move(setup));
-}
-
 fty_party group(const char* name) {
     return {{}, ucs2_text::from_utf8(name)};
 }
@@ -36,7 +28,7 @@ TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
                                                 {0, group("desk")},
                                                 {0, group("all")}}) {
             const fake_call_ptr call =
-                ask(rig.bob, fty_event_diversion_interrogate{procedure, served});
+                rig.bob.request("20", fty_event_diversion_interrogate{procedure, served});
             const auto& result = call->last<fty_event_diversion_interrogate_result>();
             told += result.entries.empty()
                         ? "- "
@@ -46,7 +38,7 @@ TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
         return told;
     };
     const auto error_of = [&](auto result, auto request) {
-        const fake_call_ptr call = ask(rig.bob, std::move(request));
+        const fake_call_ptr call = rig.bob.request("20", std::move(request));
         const uint16_t error = call->last<decltype(result)>().error;
         call->hang_up();
         return error;
@@ -85,8 +77,8 @@ TEST(pbx_feature_requests, pick_up_a_call_that_rings_at_another_user) {
     rig.put_user("bob", "20", {"<grp name='sales'/>"});
     rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>"});
     const auto pick_up = [&](const sig_party& at) {
-        return ask(rig.carol,
-                   fty_event_cp_pick_req{.retrieve_address = at, .park_position = UINT32_MAX});
+        return rig.carol.request(
+            "20", fty_event_cp_pick_req{.retrieve_address = at, .park_position = UINT32_MAX});
     };
     EXPECT_EQ(pick_up(sig_party::from_text("20"))->cause(), cause_call_rejected);
     for (const sig_party& at : {sig_party::from_text("20"), sig_party{.name = ucs2_text(u"*")}}) {
@@ -108,7 +100,7 @@ TEST(pbx_feature_requests, pick_up_a_call_with_a_withheld_number) {
     rig.put_user("bob", "20", {"<grp name='sales'/>"});
     rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>"});
     const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
-    ask(rig.carol, fty_event_cp_pick_req{.park_position = UINT32_MAX}, "R")->hang_up();
+    rig.carol.request("20", fty_event_cp_pick_req{.park_position = UINT32_MAX}, "R")->hang_up();
     rig.carol.call()->answer();
     EXPECT_TRUE(anna->last<sig_event_conn>().cn.is_restricted());
     EXPECT_FALSE(anna->last<sig_event_conn>().cn_name);
@@ -116,7 +108,7 @@ TEST(pbx_feature_requests, pick_up_a_call_with_a_withheld_number) {
 
 TEST(pbx_feature_requests, leave_waiting_messages_to_phone_and_mailbox) {
     office rig;
-    const fake_call_ptr mailbox = ask(rig.carol, fty_event_mwi_activate{.number = 3});
+    const fake_call_ptr mailbox = rig.carol.request("20", fty_event_mwi_activate{.number = 3});
     const fake_call_ptr bob = rig.bob.call();
     ASSERT_TRUE(bob);
     EXPECT_EQ(bob->last<fty_event_mwi_activate>().number, 3);
@@ -130,7 +122,7 @@ TEST(pbx_feature_requests, leave_waiting_messages_to_phone_and_mailbox) {
 TEST(pbx_feature_requests, report_waiting_messages_to_all_phones) {
     office rig;
     const pbx_phone second = rig.register_phone("bob");
-    const fake_call_ptr mailbox = ask(rig.carol, fty_event_mwi_activate{.number = 3});
+    const fake_call_ptr mailbox = rig.carol.request("20", fty_event_mwi_activate{.number = 3});
     const fake_call_ptr desk = rig.bob.call(), slow = second.call();
     desk->answer();
     EXPECT_EQ(mailbox->received(), "SIG_CONN");

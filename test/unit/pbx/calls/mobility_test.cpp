@@ -32,9 +32,7 @@ struct mobile_office : office {
     }
 
     fake_call_ptr call_in(const char* number = "8", const char* from = "0171") const {
-        sig_event_setup setup = pbx_phone::setup_to(number);
-        setup.cgpn = party_number::from_text(from);
-        return line.dial(std::move(setup));
+        return line.dial(number, from);
     }
     // Answers the newest call to the source of tones. Returns the tone that the call requests.
     std::string tone() {
@@ -459,7 +457,7 @@ TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
 TEST(pbx_mobility, its_party_stays_connected_when_the_mobile_transfers_or_the_object_changes) {
     mobile_office rig;
     const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
-    mobile->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    mobile->transfer_to("30");
     const fake_call_ptr carol = rig.carol.call();
     carol->answer();
     EXPECT_TRUE(anna->reconnected_with(*carol));

@@ -29,9 +29,7 @@ struct two_nodes : office {
 
 TEST(pbx_nodes, a_number_from_outside_leads_back_from_another_node) {
     two_nodes rig;
-    sig_event_setup setup = pbx_phone::setup_to("74");
-    setup.cgpn = party_number::from_text("0711999");
-    const fake_call_ptr from_line = rig.line.dial(setup), at_emil = rig.emil.call();
+    const fake_call_ptr from_line = rig.line.dial("74", "0711999"), at_emil = rig.emil.call();
     at_emil->answer();
     from_line->send_facility(
         fty_event_ct_complete{.redirection = {party_number::from_text("0711888")}});
@@ -46,8 +44,7 @@ TEST(pbx_nodes, a_number_from_outside_leads_back_from_another_node) {
 
     rig.put_user("line", "0",
                  {"<pseudo type='trunk' int-loopback='true'><loopback e164='74'/></pseudo>"});
-    setup.cdpn = party_number::from_text("0123");
-    rig.line.dial(std::move(setup));
+    rig.line.dial("0123", "0711999");
     EXPECT_EQ(rig.emil.call()->setup().cgpn.digits(), first.digits());
 }
 
@@ -67,7 +64,7 @@ TEST(pbx_nodes, who_diverts_transfers_or_picks_up_is_named_as_the_phone_dials_th
     two_nodes rig;
     rig.put_user("bob", "20", {two_nodes::in_sales});
     const conversation talk = rig.connect(rig.anna, "74", rig.emil);
-    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("020")});
+    talk.called->transfer_to("020");
     const fake_call_ptr at_bob = rig.bob.call();
     EXPECT_EQ(at_bob->last<fty_event_ct_setup>().transferring.digits(), "74");
     EXPECT_EQ(at_bob->last<fty_event_diverting_leg2>().diverting.number.digits(), "74");
@@ -86,12 +83,10 @@ TEST(pbx_nodes, who_diverts_transfers_or_picks_up_is_named_as_the_phone_dials_th
 
 TEST(pbx_nodes, a_transferred_outside_party_has_the_same_number_in_all_places) {
     two_nodes rig;
-    sig_event_setup setup = pbx_phone::setup_to("74");
-    setup.cgpn = party_number::from_text("0711999");
-    rig.line.dial(std::move(setup));
+    rig.line.dial("74", "0711999");
     const fake_call_ptr at_emil = rig.emil.call();
     at_emil->answer();
-    at_emil->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("5")});
+    at_emil->transfer_to("5");
     const fake_call_ptr at_eva = rig.eva.call();
     EXPECT_EQ(at_eva->setup().cgpn.digits(), "000711999");
     EXPECT_EQ(at_eva->last<fty_event_diverting_leg2>().original_called.number.digits(),
@@ -137,7 +132,7 @@ TEST(pbx_nodes, an_outside_line_sees_a_new_party_like_the_first) {
     two_nodes rig;
     const conversation talk = rig.connect(rig.line, "74", rig.emil);
     EXPECT_EQ(talk.caller->last<sig_event_conn>().cn.digits(), "55574");
-    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("5")});
+    talk.called->transfer_to("5");
     rig.eva.call()->answer();
     EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "55575");
     // The number of an outside party stays as it is.

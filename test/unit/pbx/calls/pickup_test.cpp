@@ -58,9 +58,7 @@ TEST(pbx_pickup, picks_up_only_calls_that_the_user_may_see) {
 TEST(pbx_pickup, a_phone_that_takes_over_a_call_gets_no_name_of_a_withheld_caller) {
     office rig;
     rig.put_user("bob", "20", {"<allow name='carol' dialog='true' ids='true'/>"});
-    sig_event_setup secret = pbx_phone::setup_to("20");
-    secret.cgpn = party_number::from_text("R");
-    rig.anna.dial(std::move(secret));
+    rig.anna.dial("20", "R");
     rig.bob.call()->alert();
     const fake_call_ptr carol = rig.carol.dial(pbx_phone::setup_to(
         "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").ids().call})));
@@ -173,9 +171,7 @@ TEST(pbx_park, a_call_waits_with_music_at_its_position_until_retrieved) {
 
 TEST(pbx_park, a_user_who_withholds_the_number_stays_unnamed) {
     office rig;
-    sig_event_setup secret = pbx_phone::setup_to("20");
-    secret.cgpn = party_number::from_text("R");
-    rig.anna.dial(secret);
+    rig.anna.dial("20", "R");
     const fake_call_ptr bob = rig.bob.call();
     bob->answer();
     park(rig.leg_of("anna"), rig.user("anna"), 3);

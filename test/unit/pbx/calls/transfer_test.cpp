@@ -5,16 +5,6 @@
 
 using namespace tarv_os;
 
-static fty_event_ct_initiate transfer_to(const char* number, uint32_t identity = 0) {
-    return {.id = identity, .rerouting = party_number::from_text(number)};
-}
-
-static uint32_t identify(fake_call& consultation) {
-    consultation.send_facility(fty_event_ct_identify{});
-    std::ignore = consultation.received();
-    return consultation.last<fty_event_ct_identify_result>().id;
-}
-
 static std::string new_party(const fake_call& told) {
     return std::string(told.last<fty_event_ct_complete>().redirection.number.digits());
 }
@@ -123,7 +113,7 @@ TEST(pbx_transfer, keeps_a_party_on_hold_that_an_application_holds) {
 TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    bob->send_facility(transfer_to("30"));
+    bob->transfer_to("30");
     const fake_call_ptr carol = rig.carol.call();
     EXPECT_TRUE(carol->paused() && !carol->setup().media.channels);
     EXPECT_EQ(carol->setup().cgpn.digits(), "10");
@@ -148,7 +138,7 @@ TEST(pbx_transfer, a_failed_blind_transfer_leaves_the_old_call) {
     rig.put_user("bob", "20", {"<user filter='local'/>"});
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     for (const auto& [number, cause] : {std::pair{"99", 1}, {"30", 52}, {"4", 28}, {"40", 17}}) {
-        bob->send_facility(transfer_to(number));
+        bob->transfer_to(number);
         if (const fake_call_ptr in = dave.call())
             in->hang_up(cause_user_busy);
         EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)") << number;
@@ -168,7 +158,7 @@ TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_
     std::vector<fake_call_ptr> transferred, at_carol;
     for (const pbx_phone& from : {rig.anna, dave}) {
         const conversation talk = rig.connect(from, "20", rig.bob);
-        talk.called->send_facility(transfer_to("30"));
+        talk.called->transfer_to("30");
         talk.called->hang_up();
         transferred.push_back(talk.caller);
         at_carol.push_back(rig.carol.call());
@@ -194,9 +184,9 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-    bob->send_facility(transfer_to("30", identify(*consulting)));
+    bob->transfer_to(*consulting, "30");
     EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_REL");
-    EXPECT_EQ(consulting->received(), "SIG_REL");
+    EXPECT_EQ(consulting->received(), "SIG_FACILITY(FTY_CT_IDENTIFY_RESULT) SIG_REL");
     EXPECT_EQ(new_party(*anna) + new_party(*carol), "3010");
     EXPECT_TRUE(anna->reconnected_with(*carol));
     EXPECT_FALSE(rig.carol.call());
@@ -208,7 +198,7 @@ TEST(pbx_transfer, a_ringing_phone_is_notified_that_the_caller_has_changed) {
     office rig;
     const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
-    bob->send_facility(transfer_to("30", identify(*consulting)));
+    bob->transfer_to(*consulting, "30");
     line->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
     EXPECT_EQ(new_party(*carol), "0777");
 }
@@ -219,7 +209,7 @@ TEST(pbx_transfer, is_refused_if_the_consulted_party_has_disconnected) {
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
     carol->send(sig_event_disc{.in_band_info = true});
-    bob->send_facility(transfer_to("30", identify(*consulting)));
+    bob->transfer_to(*consulting, "30");
     EXPECT_TRUE(bob->last<fty_event_ct_initiate_result>().error);
     EXPECT_FALSE(bob->is_over() || consulting->is_over());
 }
@@ -235,7 +225,7 @@ TEST(pbx_transfer, joins_two_calls_with_the_same_identifier) {
     };
     const auto [anna, bob] = connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = connect(rig.bob, "30", rig.carol);
-    bob->send_facility(transfer_to("30", identify(*consulting)));
+    bob->transfer_to(*consulting, "30");
     EXPECT_TRUE(anna->reconnected_with(*carol));
 }
 
@@ -246,7 +236,7 @@ TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
         bob->send_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
         std::ignore = anna->received();
         const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-        bob->send_facility(transfer_to("30", identify(*consulting)));
+        bob->transfer_to(*consulting, "30");
         EXPECT_TRUE(anna->received().starts_with(asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
                                                        : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
     }
@@ -261,7 +251,7 @@ TEST(pbx_transfer, the_new_party_is_notified_that_the_transferred_one_holds_the_
         if (holds)
             anna->send_facility(fty_event_remote_hold{});
         const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-        bob->send_facility(transfer_to("30", identify(*consulting)));
+        bob->transfer_to(*consulting, "30");
         EXPECT_EQ(str::contains(carol->received(), "FTY_REMOTE_HOLD"), holds);
     }
 }
@@ -274,7 +264,7 @@ TEST(pbx_transfer, the_new_party_gets_no_results_of_the_former_partys_requests) 
         const auto [consulting, carol] = rig.connect(rig.anna, "30", rig.carol);
         if (carol_holds)
             carol->send_facility(fty_event_remote_hold{});
-        anna->send_facility(transfer_to("30", identify(*consulting)));
+        anna->transfer_to(*consulting, "30");
         std::ignore = carol->received();
         if (!carol_holds)
             bob->send_facility(fty_event_remote_hold_result{});
@@ -290,7 +280,7 @@ TEST(pbx_transfer, hanging_up_immediately_after_a_transfer_ends_the_hold) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     bob->send_facility(fty_event_remote_hold{});
-    bob->send_facility(transfer_to("30"));
+    bob->transfer_to("30");
     std::ignore = anna->received();
     bob->hang_up();
     EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
@@ -321,7 +311,7 @@ TEST(pbx_transfer, to_a_ringing_call_returns_when_declined) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
-    bob->send_facility(transfer_to("30", identify(*consulting)));
+    bob->transfer_to(*consulting, "30");
     EXPECT_TRUE(bob->closed() && consulting->closed());
     carol->hang_up(cause_user_busy);
     const fake_call_ptr again = rig.bob.call();
@@ -336,8 +326,8 @@ TEST(pbx_transfer, a_party_sent_to_a_ringing_phone_can_send_another_party_there)
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [bob_again, carol] = rig.connect(rig.bob, "30", rig.carol);
     const auto [consulting, ringing] = rig.ring(rig.carol, "40", dave);
-    carol->send_facility(transfer_to("40", identify(*consulting)));
-    bob->send_facility(transfer_to("40", identify(*bob_again)));
+    carol->transfer_to(*consulting, "40");
+    bob->transfer_to(*bob_again, "40");
     EXPECT_TRUE(bob->closed() && bob_again->closed());
     EXPECT_EQ(new_party(*ringing), "10");
     ringing->answer();
@@ -349,7 +339,7 @@ TEST(pbx_transfer, a_ringing_phone_shows_the_new_party_at_the_far_end_of_a_line)
     const pbx_phone line = rig.add_gateway();
     const auto [caller, bob] = rig.connect(line, "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
-    bob->send_facility(transfer_to("30", identify(*consulting)));
+    bob->transfer_to(*consulting, "30");
     caller->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("77")}});
     EXPECT_EQ(new_party(*carol), "77");
 }
@@ -361,11 +351,11 @@ TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_s
         return rig.carol.dial(
             pbx_phone::setup_to("99", facility_list(fty_event_ct_setup{identity})));
     };
-    const uint32_t expired = identify(*bob);
+    const uint32_t expired = bob->identity();
     rig.wait(10);
     EXPECT_EQ(claim(expired)->cause(), cause_unallocated_number);
 
-    const uint32_t identity = identify(*bob);
+    const uint32_t identity = bob->identity();
     const fake_call_ptr carol = claim(identity);
     EXPECT_EQ(carol->received(), "SIG_CONN");
     EXPECT_TRUE(bob->closed() && anna->reconnected_with(*carol));
@@ -374,13 +364,11 @@ TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_s
 
 TEST(pbx_transfer, a_restricted_party_stays_unnamed) {
     office rig;
-    sig_event_setup secret = pbx_phone::setup_to("20");
-    secret.cgpn = party_number::from_text("R");
-    rig.anna.dial(secret);
+    rig.anna.dial("20", "R");
     const fake_call_ptr bob = rig.bob.call();
     bob->answer();
     const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-    bob->send_facility(transfer_to("30", identify(*consulting)));
+    bob->transfer_to(*consulting, "30");
     EXPECT_EQ(carol->received(), "SIG_FACILITY(FTY_CT_COMPLETE)");
     EXPECT_EQ(carol->last<fty_event_ct_complete>().redirection, fty_party());
 }
@@ -390,7 +378,7 @@ TEST(pbx_transfer, a_party_that_answers_with_a_withheld_number_stays_unnamed) {
     const fake_call_ptr anna = rig.anna.dial("20");
     const fake_call_ptr bob = rig.bob.call();
     bob->send(sig_event_conn{.cn = party_number::from_text("R20")});
-    anna->send_facility(transfer_to("30"));
+    anna->transfer_to("30");
     const fake_call_ptr carol = rig.carol.call();
     EXPECT_TRUE(carol->setup().cgpn.is_restricted());
     carol->send(sig_event_conn{.cn = party_number::from_text("R30")});
@@ -414,11 +402,9 @@ TEST(pbx_transfer, outside_to_a_party_with_a_withheld_number_names_nobody) {
 
 TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     office rig;
-    sig_event_setup secret = pbx_phone::setup_to("20");
-    secret.cgpn = party_number::from_text("R");
-    const fake_call_ptr anna = rig.anna.dial(secret), bob = rig.bob.call();
+    const fake_call_ptr anna = rig.anna.dial("20", "R"), bob = rig.bob.call();
     bob->answer();
-    anna->send_facility(transfer_to("30"));
+    anna->transfer_to("30");
     const fake_call_ptr carol = rig.carol.call();
     EXPECT_EQ(carol->setup().cgpn.digits(), "20");
     EXPECT_FALSE(carol->last<fty_event_ct_setup>().transferring);
@@ -436,7 +422,7 @@ TEST(pbx_transfer, from_one_outside_line_to_another_may_be_forbidden) {
     office rig("/no-ext-transfer");
     const pbx_phone line = rig.add_gateway();
     const auto [outside, bob] = rig.connect(line, "20", rig.bob);
-    bob->send_facility(transfer_to("0555"));
+    bob->transfer_to("0555");
     EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
     EXPECT_FALSE(line.call());
     EXPECT_EQ(rig.log().last<log_event_error>().message, "External Call Transfer no allowed");

@@ -298,7 +298,7 @@ TEST(pbx_trunk, the_number_presented_outside_is_not_used_inside) {
     rig.put_user("bob", "20", {"<fork e164='0171'/>"});
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
     EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "77");
-    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    talk.called->transfer_to("30");
     EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "10");
 }
 
@@ -306,7 +306,7 @@ TEST(pbx_trunk, each_gateway_gets_the_transferring_user_as_a_restricted_caller) 
     trunk_office rig("diverting='1' restricted='1' no-name='1'");
     const pbx_phone spare = rig.register_phone("second");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
-    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("0123")});
+    talk.called->transfer_to("0123");
     for (const pbx_phone& gateway : {rig.line, spare}) {
         const fake_call_ptr tried = gateway.call();
         ASSERT_TRUE(tried);
@@ -324,10 +324,7 @@ TEST(pbx_trunk, each_gateway_gets_the_transferring_user_as_a_restricted_caller) 
 TEST(pbx_trunk, its_gateways_are_asked_for_presence_unless_disabled) {
     for (const bool has_none : {false, true}) {
         trunk_office rig(has_none ? "no-subscribe='true'" : "");
-        sig_event_setup setup =
-            pbx_phone::setup_to("0123", facility_list(fty_event_presence_subscribe{}));
-        setup.media = {};
-        rig.anna.dial(std::move(setup));
+        rig.anna.request("0123", fty_event_presence_subscribe{});
         EXPECT_EQ(rig.line.call() == nullptr, has_none);
     }
 }

@@ -191,9 +191,7 @@ TEST_F(client_calls, are_parked_at_the_number_that_their_user_dials) {
 }
 
 TEST_F(client_calls, keep_a_withheld_caller_unknown_while_parked) {
-    sig_event_setup setup = pbx_phone::setup_to("20");
-    setup.cgpn = party_number::from_text("R");
-    const fake_call_ptr out = anna.dial(std::move(setup));
+    const fake_call_ptr out = anna.dial("20", "R");
     bob.call()->answer();
     forget_updates();
     play(of_bob, {{"call-park",
@@ -203,9 +201,7 @@ TEST_F(client_calls, keep_a_withheld_caller_unknown_while_parked) {
 }
 
 TEST_F(client_calls, keep_a_withheld_party_unknown_after_a_transfer) {
-    sig_event_setup setup = pbx_phone::setup_to("30");
-    setup.cgpn = party_number::from_text("R");
-    anna.dial(std::move(setup));
+    anna.dial("30", "R");
     carol.call()->answer();
     const fake_call_ptr out = bob.dial("30");
     carol.call()->answer();
@@ -234,9 +230,7 @@ TEST_F(client_calls, name_a_withheld_party_only_if_the_user_has_dialled_it) {
 }
 
 TEST_F(client_calls, do_not_name_a_withheld_user_who_transfers_them) {
-    sig_event_setup setup = pbx_phone::setup_to("20");
-    setup.cgpn = party_number::from_text("R");
-    anna.dial(std::move(setup));
+    anna.dial("20", "R");
     bob.call()->answer();
     EXPECT_EQ(of_anna.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
     const fake_call_ptr in = carol.call();
@@ -267,9 +261,7 @@ TEST_F(client_calls, name_the_party_that_the_network_has_connected_instead) {
 }
 
 TEST_F(client_calls, control_the_phone) {
-    sig_event_setup setup = pbx_phone::setup_to("20");
-    setup.cgpn = party_number::from_text("R");
-    anna.dial(std::move(setup));
+    anna.dial("20", "R");
     const fake_call_ptr in = bob.call();
     in->alert();
     EXPECT_TRUE(of_bob.updates().ends_with("<update-call id='0' state='alerting'/>"));

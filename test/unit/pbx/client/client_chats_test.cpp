@@ -144,9 +144,7 @@ TEST_F(pbx_client_chatting, three_users_chat_through_one_of_them) {
 }
 
 TEST_F(pbx_client_chatting, messages_of_a_sip_phone_reach_the_other_participants) {
-    sig_event_setup setup = pbx_phone::setup_to("10", facility_list(fty_event_im_setup{}));
-    setup.media = {};
-    const fake_call_ptr phone = bobs_phone.dial(std::move(setup));
+    const fake_call_ptr phone = bobs_phone.request("10", fty_event_im_setup{});
     anna.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
     invite("30");
     carol.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});

@@ -147,12 +147,10 @@ TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
     pbx_client_app anna(*this, "anna");
     std::ignore = anna.updates();
-    sig_event_setup setup = pbx_phone::setup_to("10");
-    setup.cgpn = party_number::from_text("0171");
-    const fake_call_ptr out = line.dial(std::move(setup)), in = phone_of_anna.call();
+    const fake_call_ptr out = line.dial("10", "0171"), in = phone_of_anna.call();
     in->answer();
     EXPECT_TRUE(str::contains(anna.updates(), "number='0171' name='bob'"));
-    out->send_facility(fty_event_ct_initiate{0, party_number::from_text("31")});
+    out->transfer_to("31");
     phone_of_carl.call()->answer();
     EXPECT_TRUE(str::contains(anna.updates(), "number='31' name='carl'"));
 }

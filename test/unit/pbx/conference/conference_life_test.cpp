@@ -182,8 +182,7 @@ private:
                 redirect(*far, *leg.user(), sig_party::from_text(pick({"512", "513", "20"})));
             return;
         case 7:
-            return call.send_facility(fty_event_ct_initiate{
-                .rerouting = party_number::from_text(pick({"512", "513", "20"}))});
+            return call.transfer_to(pick({"512", "513", "20"}));
         case 8:
             return void(park(leg, rig_.user("anna")));
         case 9:

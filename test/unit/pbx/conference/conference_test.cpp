@@ -210,7 +210,7 @@ TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_
 
     const auto again = rig.call(rig.anna, "512");
     EXPECT_FALSE(transfer(first, rig.leg_of("anna")));
-    anna.call->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    anna.call->transfer_to("512");
     EXPECT_NE(anna.call->last<fty_event_ct_initiate_result>().error, 0);
     again.call->hang_up(), anna.call->hang_up();
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
@@ -248,7 +248,7 @@ TEST(pbx_conference, becomes_the_party_of_a_transferred_caller) {
     conference_office rig;
     rig.register_phone("mcu");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
-    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    talk.called->transfer_to("512");
     EXPECT_TRUE(talk.called->closed());
     EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "512");
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
@@ -262,7 +262,7 @@ TEST(pbx_conference, a_held_caller_is_retrieved_when_transferred_there) {
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
         bob->send_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
         std::ignore = anna->received();
-        bob->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+        bob->transfer_to("512");
         EXPECT_TRUE(str::contains(anna->received(), asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
                                                           : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
     }
@@ -272,7 +272,7 @@ TEST(pbx_conference, a_failed_transfer_to_a_missing_room_leaves_the_call) {
     conference_office rig;
     rig.register_phone("mcu");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
-    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("514")});
+    talk.called->transfer_to("514");
     EXPECT_EQ(talk.called->last<fty_event_ct_initiate_result>().cause, 1);
     EXPECT_FALSE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("514")));
     serial_queue_run();
@@ -344,10 +344,8 @@ TEST(pbx_conference, refuses_calls_with_a_cause) {
         EXPECT_EQ(rig.anna.dial(number)->cause(), cause) << number;
     EXPECT_EQ(mcu.dial("10")->cause(), 54);
 
-    sig_event_setup lamp =
-        pbx_phone::setup_to("512", facility_list(fty_event_dialog_info_subscribe{}));
-    lamp.media = {};
-    EXPECT_EQ(rig.anna.dial(std::move(lamp))->cause(), cause_incompatible_destination);
+    EXPECT_EQ(rig.anna.request("512", fty_event_dialog_info_subscribe{})->cause(),
+              cause_incompatible_destination);
 }
 
 TEST(pbx_conference, ends_a_call_with_a_wrong_or_missing_pin) {
@@ -448,12 +446,8 @@ TEST(pbx_conference, an_operator_creates_a_room_that_ends_with_the_object) {
 
 TEST(pbx_conference, relays_a_chat) {
     conference_office rig;
-    const auto chat = [](const pbx_phone& from) {
-        sig_event_setup setup = pbx_phone::setup_to("5", facility_list(fty_event_im_setup{}));
-        setup.media = {};
-        return from.dial(std::move(setup));
-    };
-    const fake_call_ptr anna = chat(rig.anna), bob = chat(rig.bob);
+    const fake_call_ptr anna = rig.anna.request("5", fty_event_im_setup{}),
+                        bob = rig.bob.request("5", fty_event_im_setup{});
     EXPECT_TRUE(str::contains(anna->last<fty_event_im_message>().message, "display=\"bob\""));
     anna->send_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
     anna->send_facility(fty_event_im_message{.sender = "carol", .message = "forged"});

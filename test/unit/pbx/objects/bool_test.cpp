@@ -157,8 +157,7 @@ TEST_F(pbx_bool_object, ignores_keys_of_a_caller_who_is_parked_or_transferred) {
             press_twice();
             EXPECT_TRUE(pick_up(user("carol"), {}));
         } else {
-            announced.called->send_facility(
-                fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+            announced.called->transfer_to("30");
         }
         const fake_call_ptr at_carol = carol.call();
         ASSERT_TRUE(at_carol);
@@ -196,8 +195,7 @@ TEST_F(pbx_bool_object, keeps_a_transferred_caller_until_its_announcement_ends) 
     for (const bool by_phone : {true, false}) {
         const conversation talk = connect(anna, "20", bob);
         if (by_phone)
-            talk.called->send_facility(
-                fty_event_ct_initiate{.rerouting = party_number::from_text("7")});
+            talk.called->transfer_to("7");
         else
             EXPECT_TRUE(redirect(leg_of("anna"), user("bob"), sig_party::from_text("7")));
         const fake_call_ptr source = tones().take_call();

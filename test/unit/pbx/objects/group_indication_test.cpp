@@ -160,9 +160,7 @@ TEST_F(pbx_indications, omit_the_users_own_calls_unless_parked) {
 
 TEST_F(pbx_indications, name_the_diverting_user_but_no_restricted_caller) {
     put_user("dora", "40", {"<cd type='cfu'><ep e164='20'/></cd>"});
-    sig_event_setup setup = pbx_phone::setup_to("40");
-    setup.cgpn = party_number::from_text("R30");
-    carol.dial(std::move(setup));
+    carol.dial("40", "R30");
     const fake_call_ptr lamp = anna.call();
     const auto& on = lamp->last<fty_event_cp_group_indication_on>();
     EXPECT_TRUE(on.parked_calling.empty());

@@ -26,20 +26,13 @@ std::string texts_of(const std::string& xml, const std::string& name) {
     return all;
 }
 
-sig_event_setup withheld_setup_to(const char* number) {
-    sig_event_setup setup = pbx_phone::setup_to(number);
-    setup.cgpn = party_number::from_text("R");
-    return setup;
-}
-
 #define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
 // An application with a session for Anna, whose calls it monitors.
 class pbx_soap : public testing::Test, public office {
 protected:
     std::string ask(const std::string& method, const std::string& parameters) {
-        const std::string value = texts_of(app.call(method, parameters), "return");
-        return value.substr(0, value.find(' '));
+        return app.ask(method, parameters);
     }
     std::string watch(const std::string& cn) {
         return tag("user", ask("UserInitialize", session + tag("user", cn)));
@@ -188,7 +181,7 @@ TEST_F(pbx_soap, a_withheld_caller_has_no_name_either) {
 TEST_F(pbx_soap, a_phone_may_withhold_its_number_when_it_calls_for_an_application) {
     ask("UserCall", of_anna + "<e164>20</e164>");
     anna.call()->answer();
-    anna.dial(withheld_setup_to("20"));
+    anna.dial("20", "R");
     EXPECT_EQ(bob.call()->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
@@ -196,9 +189,7 @@ TEST_F(pbx_soap, a_gateway_shows_its_number_when_it_calls_for_an_application) {
     const pbx_phone fax = add_gateway("fax", "50");
     ask("UserCall", watch("fax") + "<e164>20</e164>");
     fax.call()->answer();
-    sig_event_setup setup = pbx_phone::setup_to("20");
-    setup.cgpn = party_number::from_text("50");
-    fax.dial(std::move(setup));
+    fax.dial("20", "50");
     EXPECT_EQ(bob.call()->last<fty_event_ct_complete>().redirection.number.digits(), "50");
 }
 
@@ -294,16 +285,14 @@ TEST_F(pbx_soap, calls_are_not_reported_to_a_client_that_has_stopped_polling) {
 }
 
 TEST_F(pbx_soap, restricted_numbers_are_never_shown) {
-    sig_event_setup setup = pbx_phone::setup_to("10");
-    setup.cgpn = party_number::from_text("R20");
-    bob.dial(std::move(setup));
+    bob.dial("10", "R20");
     const std::string items = app.call("Calls", session + "<user>anna</user>");
     EXPECT_EQ(texts_of(items, "type").substr(0, 15), "peer this norm ");
     EXPECT_EQ(texts_of(items, "e164"), "10 ");
 }
 
 TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_when_the_call_is_moved) {
-    bob.dial(withheld_setup_to("10"));
+    bob.dial("10", "R");
     anna.call()->answer();
     const std::string parked = ask("UserPark", tag("call", polled_call())),
                       picked = ask("UserPickup", of_anna + tag("call", parked));
@@ -313,10 +302,10 @@ TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_when_the_call_is_moved) {
 }
 
 TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_after_a_transfer) {
-    const fake_call_ptr out = bob.dial(withheld_setup_to("10"));
+    const fake_call_ptr out = bob.dial("10", "R");
     anna.call()->answer();
     poll();
-    out->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    out->transfer_to("30");
     carol.call()->answer();
     const std::string items = poll();
     EXPECT_HAS(texts_of(items, "type"), "ct ");
@@ -384,7 +373,7 @@ TEST_F(pbx_soap, the_calls_of_a_transfer_are_shown_on_request) {
     const std::string of_bob = ask("UserInitialize", session + "<user>bob</user><xfer>true</xfer>");
     const conversation talk = connect(anna, "20", bob);
     poll();
-    talk.called->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    talk.called->transfer_to("30");
     EXPECT_TRUE(carol.call());
     EXPECT_HAS(poll(), "<type>xfer</type><cn/><dn/><e164>");
 }

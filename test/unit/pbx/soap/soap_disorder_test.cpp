@@ -86,10 +86,7 @@ private:
     }
 
     void phone_acts() {
-        act_on_random_call(rig_, [this](fake_call& call) {
-            call.send_facility(
-                fty_event_ct_initiate{.rerouting = party_number::from_text(pick(numbers))});
-        });
+        act_on_random_call(rig_, [this](fake_call& call) { call.transfer_to(pick(numbers)); });
     }
 
     void log_in() {
