@@ -27,7 +27,7 @@ static void rtp_packet_among_many_channels(benchmark::State& state) {
     const auto out_and_in = [&] {
         all.front().say(frame);
         if (all.front().take_audio() != frame)
-            limit_is_broken(state, "no sound");
+            limit_is_broken(state, "no audio");
     };
     compare_in_turns(state, 1.5, 2, [&](stopwatch& among_many, stopwatch& among_few) {
         populate(10);

@@ -77,10 +77,10 @@ TEST(json, reads_texts_of_other_writers) {
 }
 
 TEST(json, tells_valid_texts_from_invalid_ones) {
-    for (const char* sound :
+    for (const char* valid :
          {"", " \n", "[]", "{}", "-1", "word", "\"\\\"\"", "[[],{}]", "\t{\"\":\"\"}"}) {
-        auto text = buffer(sound);
-        EXPECT_TRUE(json_io(text.data()).decode()) << sound;
+        auto text = buffer(valid);
+        EXPECT_TRUE(json_io(text.data()).decode()) << valid;
     }
     for (const char* broken :
          {"1.5", "+1", "[1,]", "[,1]", "[1 2]", "{\"a\":1,}", "{a:1}", "{\"a\" 1}", "{\"a\":}",

@@ -191,7 +191,7 @@ TEST(xml, keeps_whitespace_on_demand) {
 TEST(xml, decodes_complete_texts) {
     const struct {
         const char* text;
-        bool sound;
+        bool valid;
         const char* nodes;
     } cases[] = {
         {"<t><e x='a&amp;b'/>hi &amp; </t>", true, "<t <e =x a&b -hi &amp; "},
@@ -217,7 +217,7 @@ TEST(xml, decodes_complete_texts) {
     for (const auto& c : cases) {
         watched_text text(c.text);
         xml_io doc(text.data());
-        EXPECT_EQ(doc.decode(), c.sound) << c.text;
+        EXPECT_EQ(doc.decode(), c.valid) << c.text;
         EXPECT_EQ(nodes(doc), c.nodes) << c.text;
     }
 }

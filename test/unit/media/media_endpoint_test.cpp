@@ -32,7 +32,7 @@ protected:
     std::string play(const std::string& story) {
         std::istringstream words(story);
         for (std::string word; words >> word;) {
-            std::string sound;
+            std::string audio;
             if (word[0] == '.')
                 for (size_t i = 0; i < word.size(); ++i)
                     one.tick();
@@ -40,9 +40,9 @@ protected:
                 timestamp = 0xffffff00 + static_cast<uint32_t>(std::stod(word) * 160);
             else
                 for (const char c : word.substr(word[0] == 'h'))
-                    sound.append(word[0] == 'h' ? 80 : 160, c);
-            if (!sound.empty())
-                one.ph_recv(packet(sound), std::exchange(timestamp, timestamp + sound.size()), 8);
+                    audio.append(word[0] == 'h' ? 80 : 160, c);
+            if (!audio.empty())
+                one.ph_recv(packet(audio), std::exchange(timestamp, timestamp + audio.size()), 8);
         }
         return std::exchange(one.played, {});
     }

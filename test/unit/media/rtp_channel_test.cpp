@@ -65,9 +65,9 @@ TEST(rtp_channel, plays_only_the_payload_of_complete_packets) {
         {"a008 0007 00000000 00000005 41 0004", ""},
         {"800d 0008 00000000 00000005 41", ""},
         {"8000 0009 00000000 00000005 41", ""}};
-    for (const auto& [datagram, sound] : cases) {
+    for (const auto& [datagram, audio] : cases) {
         rig.to_bob(bytes(datagram));
-        EXPECT_EQ(rig.bob->take_audio(), sound) << datagram;
+        EXPECT_EQ(rig.bob->take_audio(), audio) << datagram;
     }
 }
 
@@ -103,7 +103,7 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
         bool protects = false;
         bool continues = false; // the same audio continues after a new offer
     } cases[] = {
-        {"a third sender beside him",
+        {"a third sender beside the peer",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {third_sender_addr, 1, "xxxxx", "", "192.0.2.1:5000"},
           {anna_addr, 5000, "2", "2", "192.0.2.1:5000"},
@@ -111,42 +111,42 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
           {anna_addr, 5000, "3", "3", "192.0.2.1:5000"},
           {third_sender_addr, 1, "x", "", "192.0.2.1:5000"},
           {third_sender_addr, 0, "x", "", "192.0.2.1:5000"}}},
-        {"the same, in a call that has got another coder",
+        {"the same, after a change of the codec",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {third_sender_addr, 1, "xxxxx", "", "192.0.2.1:5000"}},
          false,
          true},
-        {"his sound moves, and comes back",
+        {"the peer's audio moves, and comes back",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "234", "34", "192.0.2.1:5000", soon},
           {third_sender_addr, 1, "x", "", "192.0.2.1:5000"},
           {anna_addr, 5000, "56", "56", "192.0.2.1:5000"}}},
-        {"a third sender speaks when he is silent",
+        {"a third sender speaks while the peer is silent",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
           {third_sender_addr, 1, "123", "23", "203.0.113.7:1", soon},
           {third_sender_addr, 1, "456", "456", "192.0.2.66:1", later},
           {third_sender_addr, 2, "1234", "14", "192.0.2.66:2"},
           {outside_addr, 1, "1", "1", "203.0.113.7:1"}}},
-        {"his NAT changes its address",
+        {"the peer's NAT changes its address",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
           {new_addr, 1, "123", "23", "203.0.113.8:1", soon}}},
-        {"his NAT changes its port",
+        {"the peer's NAT changes its port",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
           {outside_addr, 2, "12345", "145", "203.0.113.7:2"},
           {third_sender_addr, 1, "xxxxx", "", "203.0.113.7:2"},
           {outside_addr, 1, "1234", "14", "203.0.113.7:1"}}},
-        {"the same, with the port that he has signalled",
+        {"the same, with the port that the peer has signalled",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {anna_addr, 1, "1234", "14", "192.0.2.1:1"},
           {anna_addr, 5000, "1234", "1234", "192.0.2.1:5000"}}},
-        {"he sends from another port than he listens at",
+        {"the peer sends from another port than it listens at",
          {{anna_addr, 1, "123", "123", "192.0.2.1:5000"},
           {anna_addr, 2, "1234", "14", "192.0.2.1:5000"}}},
         {"a third sender was faster",
          {{third_sender_addr, 1, "xxxxx", "xxx", "192.0.2.66:1"},
           {anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {third_sender_addr, 1, "xxxxx", "", "192.0.2.1:5000"}}},
-        {"he has the keys",
+        {"the peer has the keys",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "1234", "14", "203.0.113.7:1"}},
          true},
@@ -172,10 +172,10 @@ TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
         int sequence = 0;
         for (const speaker& s : one.speakers) {
             for (const char* word = s.said; *word; ++word) {
-                packet sound(rig.rtp(++sequence, std::string(1, *word).c_str(), 8,
+                packet audio(rig.rtp(++sequence, std::string(1, *word).c_str(), 8,
                                      s.at == third_sender_addr ? 6 : 5));
-                session->protect_rtp(sound);
-                rig.net.deliver({{s.at, s.port}, {bob_addr, rig.bob->own.rtp_port}, sound});
+                session->protect_rtp(audio);
+                rig.net.deliver({{s.at, s.port}, {bob_addr, rig.bob->own.rtp_port}, audio});
                 serial_queue_run();
                 if (word == s.said)
                     run_for(s.pause);
@@ -488,7 +488,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
         rig.anna->bearer().media_config(config[0]);
         rig.bob->bearer().media_config(config[1]);
         run_for(100);
-        rig.anna->say("sound");
+        rig.anna->say("audio");
         rig.anna->bearer().rtp_dtmf('1');
         rig.anna->bearer().ph_fax_send(0x200, packet("frame"));
         run_for(500);

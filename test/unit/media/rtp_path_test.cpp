@@ -29,7 +29,7 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
         {"both controlled", 0, [](configs& c, two_channels&) { c[0].ice_controlling = false; },
          true},
         {"behind a NAT", 0, [](configs&, two_channels& rig) { rig.nat = true; }, true},
-        {"with handshakes from an address that she hasn't named", channels::no_ice,
+        {"with handshakes from an address that the peer hasn't signalled", channels::no_ice,
          [](configs&, two_channels& rig) {
              rig.net.fate = [&rig](memory_datagram& d) {
                  if (const char first = d.data.str()[0];
@@ -45,7 +45,7 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
              c[0].peer_ice->lite = true;
          },
          true},
-        {"DTLS begun by who controls", 0,
+        {"the controlling side begins DTLS", 0,
          [](configs& c, two_channels&) {
              c[0].dtls_role = tls_role::client;
              c[1].dtls_role = tls_role::server;

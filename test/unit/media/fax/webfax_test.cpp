@@ -220,18 +220,18 @@ TEST(webfax, sends_the_calling_tone_until_it_requests_t38) {
 
         const std::vector<memory_datagram> sent = call.far_port.take_datagrams();
         EXPECT_EQ(sent.size(), one.packets);
-        std::string sound;
+        std::string audio;
         for (const memory_datagram& d : sent)
-            sound += d.data.str().substr(12);
-        EXPECT_EQ(sound.size(), one.packets * one.payload);
+            audio += d.data.str().substr(12);
+        EXPECT_EQ(audio.size(), one.packets * one.payload);
         if (one.coder != coder::g711a)
             continue;
         int periods = 0;
         for (size_t i = 1; i < 4000; ++i)
-            periods += sound[i] & ~sound[i - 1] & 0x80 ? 1 : 0;
+            periods += audio[i] & ~audio[i - 1] & 0x80 ? 1 : 0;
         EXPECT_NEAR(periods, 550, 2);
-        EXPECT_EQ(sound.substr(4000, 24000), std::string(24000, '\xd5'));
-        EXPECT_EQ(sound.substr(28000, 4000), sound.substr(0, 4000));
+        EXPECT_EQ(audio.substr(4000, 24000), std::string(24000, '\xd5'));
+        EXPECT_EQ(audio.substr(28000, 4000), audio.substr(0, 4000));
     }
 }
 

@@ -307,7 +307,7 @@ TEST_F(http_server, hostile_requests_get_nothing) {
 TEST_F(http_server, damaged_requests_leave_no_objects) {
     const httpfile upload("up.htm", httpfile_type::post_file, 0, "done");
     commands->output_of = [](const std::string&) { return std::vector<std::string>{"ok\r\n"}; };
-    const std::string sound[] = {
+    const std::string valid[] = {
         request("GET /long.bin?cd=a&redirect=%41",
                 digest("GET", "/long.bin") + "Range: 9-4000\r\n"),
         request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "3\r\na=1\r\n0\r\n\r\n",
@@ -325,7 +325,7 @@ TEST_F(http_server, damaged_requests_leave_no_objects) {
             "\x81\x82mask{}\x88\x80mask"};
     std::minstd_rand chance;
     for (int round = 0; round < 4000; ++round) {
-        ask(damaged(sound[chance() % std::size(sound)], chance));
+        ask(damaged(valid[chance() % std::size(valid)], chance));
         if (chance() % 3 == 0)
             chance() % 2 ? peer->close() : peer->reset();
         run_for(chance() % 40);

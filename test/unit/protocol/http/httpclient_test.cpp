@@ -86,7 +86,7 @@ TEST_F(http_client, reads_responses_split_at_any_byte) {
 }
 
 TEST_F(http_client, ends_each_request_once_whatever_the_server_sends) {
-    const std::string sound[] = {
+    const std::string valid[] = {
         ok_empty,
         "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nab\r\n0\r\n\r\n",
         "HTTP/1.1 401 No\r\nWWW-Authenticate: Digest nonce=\"n\"\r\nContent-Length: 1\r\n\r\nx",
@@ -101,7 +101,7 @@ TEST_F(http_client, ends_each_request_once_whatever_the_server_sends) {
                                           .username = "u",
                                           .password = "p"});
         for (int responses = 0; responses < 2 && played.connected(); ++responses)
-            serve(damaged(sound[chance() % std::size(sound)], chance));
+            serve(damaged(valid[chance() % std::size(valid)], chance));
         do
             played.reset();
         while (played.connected());

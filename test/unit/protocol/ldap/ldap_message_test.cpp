@@ -85,10 +85,10 @@ TEST(ldap_messages, malformed_messages_are_refused) {
 TEST(ldap_messages, survive_any_wrong_byte) {
     const ldap_entry entry{"", {{"cn", "abc"}, {"dn", "x"}, {"usn", "7"}, {"e164", "1"}}};
     for (const ldap_message& sample : sample_messages()) {
-        const std::string sound = wire_form(sample);
-        for (size_t at = 0; at < std::min<size_t>(sound.size(), 250); ++at)
+        const std::string valid = wire_form(sample);
+        for (size_t at = 0; at < std::min<size_t>(valid.size(), 250); ++at)
             for (const int wrong : {0, 1, 0x7f, 0x80, 0x84, 0xa0, 0xa2, 0xa4, 0xa9, 0xff}) {
-                std::string bytes = sound;
+                std::string bytes = valid;
                 bytes[at] = static_cast<char>(wrong);
                 packet stream(bytes);
                 ldap_message message;

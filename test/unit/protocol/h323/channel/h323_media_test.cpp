@@ -55,11 +55,11 @@ TEST(h323_media, audio_passes_between_real_rtp_channels_also_after_a_pause) {
             const auto talk = [&](char sample, const char* protection) {
                 run_for(2 * ticks_per_second);
                 EXPECT_STREQ(caller.last<sig_event_media_info>().security, protection);
-                const std::string sound(160, sample);
+                const std::string audio(160, sample);
                 for (const auto& [speaker, listener] :
                      {std::pair{&caller, &callee}, {&callee, &caller}}) {
-                    speaker->channel.send(ph_event_send{packet(sound), 160, 8});
-                    EXPECT_EQ(listener->channel.last<ph_event_recv_result>().data.str(), sound);
+                    speaker->channel.send(ph_event_send{packet(audio), 160, 8});
+                    EXPECT_EQ(listener->channel.last<ph_event_recv_result>().data.str(), audio);
                 }
             };
             // H.245 carries neither SRTP keys nor fingerprints.
