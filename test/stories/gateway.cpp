@@ -165,24 +165,10 @@ private:
                     wrong("hears a tone", names);
                 if (side.call->paused())
                     wrong("hears nobody", names);
-                check_keys(side.call, other.call, names);
+                if (!talks_.key_reaches_only(side.call, other.call))
+                    wrong("a key goes astray", names);
             }
     }
-    void check_keys(const fake_call_ptr& from, const fake_call_ptr& to, const std::string& names) {
-        const auto received = [&] {
-            std::map<fake_call_ptr, size_t> keys;
-            for (const a_talk& each : talks_)
-                for (const fake_call_ptr& call : {each.caller.call, each.called.call})
-                    keys[call] = call->digits().size();
-            return keys;
-        };
-        std::map<fake_call_ptr, size_t> expected = received();
-        ++expected[to];
-        from->press('5');
-        if (received() != expected)
-            wrong("a key goes astray", names);
-    }
-
     // ---- Call records
 
     void passes(uint32_t ticks) {
@@ -389,9 +375,7 @@ private:
             if (one_gateway)
                 passes(6 * ticks_per_second); // the relay must not join the two calls
         } else {
-            mine_too->send_facility(fty_event_ct_identify{});
-            mine->send_facility(
-                fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id});
+            mine->transfer_to(*mine_too);
         }
         must_close({mine, mine_too}, who);
         talks_.push_back(std::move(joined));
@@ -412,8 +396,7 @@ private:
         a_talk former = ends(active);
         const fake_call_ptr mine = former.of(who).call, theirs = former.peer_of(who).call;
         tell(lib_string("%s sends %s to %s", who.name, sent.name, target.name));
-        mine->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
+        mine->transfer_to(target.number);
         const fake_call_ptr in = rings_at(target);
         if (!talks_.of(target).empty() || one_in(6)) {
             refuses(target, in, theirs);
@@ -448,10 +431,8 @@ private:
         a_talk former = ends(active);
         const fake_call_ptr lost = former.of(who).call;
         tell(lib_string("%s takes %s from %s", heir.name, party.name, who.name));
-        lost->send_facility(fty_event_ct_identify{});
-        sig_event_setup setup = relay_.setup_to(
-            party.number,
-            event_list(fty_event_ct_setup{lost->last<fty_event_ct_identify_result>().id}));
+        sig_event_setup setup =
+            relay_.setup_to(party.number, event_list(fty_event_ct_setup{lost->identity()}));
         setup.cgpn = party_number::from_text(heir.own_number);
         const fake_call_ptr out = line_of(heir).offer(std::move(setup));
         if (!out)

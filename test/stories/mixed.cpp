@@ -76,21 +76,21 @@ private:
         tell(lib_string("anna's H.323 phone uses %s%s", annas.name, has_srtp ? ", and SRTP" : ""));
         anna_->call_options = annas.options;
         if (has_srtp) {
-            annas_sound_.srtp = srtp_suite::aes128_80;
-            annas_sound_.keying = srtp_keying::sdes;
+            annas_audio_.srtp = srtp_suite::aes128_80;
+            annas_audio_.keying = srtp_keying::sdes;
         }
 
         const sdp_stream plain{"audio", "RTP/AVP 8", 1}, secure{"audio", "RTP/SAVP 8", 1};
-        struct sound {
+        struct offer {
             const char* name;
             std::vector<sdp_stream> streams;
         };
-        std::vector<sound> kinds{{"plain RTP", {plain}},
-                                 {"SRTP or plain RTP", {secure, plain}},
-                                 {"plain RTP or SRTP", {plain, secure}}};
+        std::vector<offer> offers{{"plain RTP", {plain}},
+                                  {"SRTP or plain RTP", {secure, plain}},
+                                  {"plain RTP or SRTP", {plain, secure}}};
         if (has_srtp)
-            kinds.push_back({"SRTP", {secure}});
-        const sound& carls = kinds[below(kinds.size())];
+            offers.push_back({"SRTP", {secure}});
+        const offer& carls = offers[below(offers.size())];
         const bool always_new = one_in(2);
         tell(lib_string("carl's SIP phone speaks %s%s", carls.name,
                         always_new ? ", always with a new key" : ""));
@@ -101,7 +101,7 @@ private:
     void anna_calls() {
         tell("anna calls carl");
         at_annas_ = &anna_->new_call(with_channel::yes);
-        at_annas_->channel.send(channel_event_init{annas_sound_});
+        at_annas_->channel.send(channel_event_init{annas_audio_});
         at_annas_->send(
             sig_event_setup{.cdpn = party_number::from_text("30"),
                             .sending_complete = true,
@@ -117,7 +117,7 @@ private:
         at_carls_ = &carl_->dial("10");
         follow(5);
         at_annas_ = &anna_->accept();
-        at_annas_->channel.send(channel_event_init{annas_sound_});
+        at_annas_->channel.send(channel_event_init{annas_audio_});
         at_annas_->send(
             sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
     }
@@ -145,15 +145,15 @@ private:
     void check() {
         if (at_carls_->at != sip_phone::stage::talks)
             wrong("a call has ended");
-        const remembering_rtp* sound = nullptr;
+        const remembering_rtp* audio = nullptr;
         for (const auto& each : remembering_rtp::all)
             if (each->owner == at_annas_->channel.partner.get() && !each->closed)
-                sound = each.get();
-        if (!sound)
-            wrong("the H.323 phone has no sound");
-        const std::string annas = lib_string("%a:%u", sound->own.addr, sound->own.rtp_port),
+                audio = each.get();
+        if (!audio)
+            wrong("the H.323 phone has no audio");
+        const std::string annas = lib_string("%a:%u", audio->own.addr, audio->own.rtp_port),
                           annas_target =
-                              lib_string("%a:%u", sound->remote.addr, sound->remote.rtp_port);
+                              lib_string("%a:%u", audio->remote.addr, audio->remote.rtp_port);
         if (annas_target != at_carls_->listens_at())
             wrong("the H.323 phone sends elsewhere",
                   annas_target + ", not " + at_carls_->listens_at());
@@ -179,7 +179,7 @@ private:
     void carl_acts() {
         switch (below(5)) {
         case 0:
-            tell("carl moves his sound to another port");
+            tell("carl moves his audio to another port");
             return carl_->moves(*at_carls_);
         case 1:
             tell("carl asks for an offer");
@@ -210,7 +210,7 @@ private:
     h323_line* anna_ = nullptr;
     app_call* at_annas_ = nullptr;
     sip_phone::call* at_carls_ = nullptr;
-    coder_config annas_sound_{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp};
+    coder_config annas_audio_{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp};
     bool anna_holds_ = false;
 };
 

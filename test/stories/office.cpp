@@ -9,11 +9,9 @@
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_table.h"
 #include "common/voip/fty_event.h"
+#include "test/stories/colleagues.h"
 #include "test/stories/display.h"
 #include "test/stories/story.h"
-#include "test/unit/rig/client_rig.h"
-
-#include <regex>
 
 namespace tarv_os {
 
@@ -22,9 +20,7 @@ namespace {
 struct colleague {
     const char *name, *number;
     pbx_phone phone;
-    std::unique_ptr<pbx_client_app> client;
-    // State and party of each call, such as "connected 20", by the client's call id.
-    std::map<std::string, std::string> in_client;
+    std::unique_ptr<client_program> client;
     group_lamp lamp;
 };
 
@@ -37,16 +33,13 @@ struct phone_call {
 class office : public story {
 public:
     explicit office(unsigned seed) : story(seed) {
-        const std::string rights = "<allow name='t' grp='true' act='true' online='true' "
-                                   "note='true' dialog='true' ids='true'/>",
-                          in_team = "<grp name='t' mode='active'/>";
         for (colleague& each : people_) {
-            each.phone = rig_.add_account(each.name, each.number, "", {in_team, rights});
-            each.client = std::make_unique<pbx_client_app>(rig_, each.name);
+            each.phone = rig_.add_account(each.name, each.number, "", in_team);
+            each.client = std::make_unique<client_program>(rig_, each.name);
         }
-        const pbx_phone watcher = rig_.add_account("eve", "50", "", {in_team, rights});
+        const pbx_phone watcher = rig_.add_account("eve", "50", "", in_team);
         for (colleague& each : people_)
-            each.lamp.call = watcher.dial(without_media(each, fty_event_dialog_info_subscribe{}));
+            each.lamp.call = watcher.request(each.number, fty_event_dialog_info_subscribe{});
         legs_before_ = rig_.pbx().legs().count();
     }
 
@@ -62,7 +55,7 @@ public:
             time_passes(pick({1, 3, 16}));
         else
             acts_in(*open[below(open.size())]);
-        music_plays();
+        rig_.play_tones();
         phones_ring();
         check();
     }
@@ -83,7 +76,7 @@ public:
             const user_calls& calls = rig_.user(each.name).calls();
             if (calls.busy() || calls.alerting())
                 wrong("a count of calls is left", each.name);
-            if (!each.in_client.empty())
+            if (!each.client->calls.empty())
                 wrong("the client still shows a call", each.name);
             if (!each.lamp.on.empty())
                 wrong("a lamp is still on", each.name);
@@ -123,29 +116,11 @@ private:
 
     // ---- Displays and clients
 
-    static void read_client(colleague& of) {
-        static const std::regex element("<(add|update|remove)-call id='([0-9]+)'([^>]*)>");
-        const std::string updates = of.client->updates();
-        for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end;
-             ++at) {
-            const std::string kind = (*at)[1], id = (*at)[2], attributes = (*at)[3];
-            if (kind == "remove")
-                of.in_client.erase(id);
-            else
-                of.in_client[id] =
-                    value_of("state", attributes) + " " + value_of("number", attributes);
-        }
-    }
-    static std::string value_of(const char* name, const std::string& attributes) {
-        std::smatch found;
-        const std::regex wanted(lib_string(" %s='([^']*)'", name));
-        return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
-    }
     void read_all() {
         serial_queue_run();
         for (colleague& each : people_) {
             each.lamp.read();
-            read_client(each);
+            each.client->read();
         }
     }
 
@@ -182,8 +157,10 @@ private:
     static void check_lamp_and_client(const colleague& who, const pbx_connector_api& leg,
                                       const std::string& number) {
         const std::string state = leg.state().is_ringing() ? "alerting" : "connected";
-        const auto is_it = [&](const auto& shown) { return shown.second == state + " " + number; };
-        if (std::ranges::none_of(who.in_client, is_it))
+        const auto is_it = [&](const auto& shown) {
+            return shown.second.state == state && shown.second.number == number;
+        };
+        if (std::ranges::none_of(who.client->calls, is_it))
             wrong("a client shows another call",
                   lib_string("%s: not %s %s", who.name, state, number));
         const auto is_party = [&](const auto& shown) { return shown.second == number; };
@@ -205,11 +182,6 @@ private:
         std::erase_if(playing, [](const fake_call_ptr& each) { return each->is_over(); });
         return playing;
     }
-    void music_plays() {
-        while (const fake_call_ptr tone = rig_.tones().take_call())
-            if (!tone->is_over())
-                tone->answer();
-    }
     void phones_ring() {
         for (colleague& each : people_)
             while (const fake_call_ptr call = each.phone.call()) {
@@ -222,20 +194,14 @@ private:
         tell(lib_string("%i s", seconds));
         for (; seconds > 0; --seconds) {
             run_for(ticks_per_second);
-            music_plays();
+            rig_.play_tones();
             for (colleague& each : people_)
-                read_client(each); // keeps the client's request for updates open
+                each.client->read(); // keeps the client's request for updates open
         }
     }
 
     // ---- Actions
 
-    static sig_event_setup without_media(const colleague& to, event facility) {
-        sig_event_setup setup = pbx_phone::setup_to(to.number, event_list(std::move(facility)));
-        setup.media = {};
-        setup.media.channel = 0;
-        return setup;
-    }
     void dials(colleague& who, colleague& other) {
         if (&who == &other)
             return;
@@ -243,11 +209,10 @@ private:
             if (const pbx_connector_api* leg = leg_of(*each);
                 each->who == &who && leg && leg->state().is(call_state::connected))
                 each->call->send_facility(fty_event_hold_notify{});
-        sig_event_setup setup = pbx_phone::setup_to(other.number);
-        if (one_in(6))
-            setup.cgpn = party_number::from_text(lib_string("R%s", who.number));
-        tell(lib_string("%s calls %s%s", who.name, other.name, setup.cgpn ? " secretly" : ""));
-        begins(who, who.phone.dial(std::move(setup)), other.number);
+        const std::string own_number = one_in(6) ? lib_string("R%s", who.number) : "";
+        tell(lib_string("%s calls %s%s", who.name, other.name,
+                        own_number.empty() ? "" : " secretly"));
+        begins(who, who.phone.dial(other.number, own_number), other.number);
     }
     void begins(colleague& who, const fake_call_ptr& call, const char* number) {
         if (call)
@@ -259,12 +224,7 @@ private:
             return;
         if (one_in(2)) {
             tell(lib_string("%s picks up from %s", who.name, from.name));
-            fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
-            asked.retrieve_address = {party_number::from_text(from.number)};
-            const fake_call_ptr request = who.phone.dial(without_media(from, std::move(asked)));
-            if (request)
-                request->hang_up();
-            return;
+            return ask_for_call_at(from.number, who.phone);
         }
         for (const pbx_connector_api* leg : rig_.user(from.name).calls().legs())
             if (leg->marks().is_ordinary && !leg->released() &&
@@ -304,8 +264,7 @@ private:
             if (&other == of.who)
                 return;
             tell(lib_string("%s sends his party to %s", name, other.name));
-            return of.call->send_facility(
-                fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)});
+            return of.call->transfer_to(other.number);
         case 3:
             tell(lib_string("%s parks his party at %s", name, other.name));
             return of.call->send_facility(fty_event_cp_park{
@@ -321,20 +280,17 @@ private:
             if (second == &held || second->who != held.who)
                 continue;
             tell(lib_string("%s joins his two calls", held.who->name));
-            second->call->send_facility(fty_event_ct_identify{});
-            const uint32_t id = second->call->last<fty_event_ct_identify_result>().id;
-            return held.call->send_facility(fty_event_ct_initiate{
-                .id = id, .rerouting = party_number::from_text(held.who->number)});
+            return held.call->transfer_to(*second->call, held.who->number);
         }
     }
     void uses_client(colleague& who, const colleague& other) {
-        read_client(who);
-        if (who.in_client.empty())
+        who.client->read();
+        if (who.client->calls.empty())
             return;
-        const auto& [id, shown] = one_of(who.in_client);
+        const auto& [id, shown] = one_of(who.client->calls);
         const std::string order =
             pick({"call-hold", "call-retrieve", "call-park", "call-unpark", "call-transfer"});
-        tell(lib_string("%s's client: %s '%s'", who.name, order, shown) +
+        tell(lib_string("%s's client: %s '%s %s'", who.name, order, shown.state, shown.number) +
              (order == "call-transfer" ? lib_string(" to %s", other.name) : ""));
         pbx_client_app::argument_list arguments{{"id", id}};
         if (order == "call-transfer") {

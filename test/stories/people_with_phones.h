@@ -4,7 +4,6 @@
 #pragma once
 
 #include "test/stories/display.h"
-#include "test/stories/named_parties.h"
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
@@ -73,8 +72,8 @@ protected:
     // ---- Displays and audio
 
     virtual bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& /* other */,
-                                  const std::string& sound) const {
-        return sound.empty() || (sound == std::string(1, music) && !side.who->is_room);
+                                  const std::string& audio) const {
+        return audio.empty() || (audio == std::string(1, music) && !side.who->is_room);
     }
 
     // Each call sends its own letter as audio for a while. Returns the letters that each call has
@@ -118,15 +117,15 @@ protected:
                     continue;
                 if (side.who->is_person())
                     check_display(side, other);
-                const std::string& sound = heard[side.call];
-                if (each.is_held() && !may_hear_on_hold(side, other, sound))
+                const std::string& audio = heard[side.call];
+                if (each.is_held() && !may_hear_on_hold(side, other, audio))
                     wrong(side.who->is_room ? "a conference hears who holds"
                                             : "isn't silent on hold",
-                          names + " hears '" + sound + "'");
+                          names + " hears '" + audio + "'");
                 if (!each.is_held() && side.call->is_held)
                     wrong("believes to be held", names);
-                if (!each.is_held() && sound != std::string(1, letters_[other.call]))
-                    wrong("don't hear each other", names + " hears '" + sound + "'");
+                if (!each.is_held() && audio != std::string(1, letters_[other.call]))
+                    wrong("don't hear each other", names + " hears '" + audio + "'");
             }
     }
     // Dialling the number that a phone shows leads to the other party. It shows none if that party
@@ -140,24 +139,23 @@ protected:
     // Each number that a phone or a lamp shows leads to somebody: if there is a name, to that
     // person. The person whose number is always withheld isn't named to others.
     void check_parties(const phone_user& at, conversation& of) {
-        visit_parties(of, [&](const event& e, const party_number& number, const ucs2_text& name) {
-            const auto has_that_name = [&](const phone_user& each) {
-                return str::equal_nocase(name.utf8(), each.name);
-            };
-            const bool is_named = std::ranges::any_of(people_, has_that_name);
-            const bool leads = std::ranges::any_of(people_, [&](const phone_user& each) {
-                return (!is_named || has_that_name(each)) && leads_to(number.digits(), at, each);
-            });
-            if (number.digit_count() && !number.is_restricted() && !leads)
-                wrong(lib_string("a number in %s leads elsewhere", e.type()->name),
-                      lib_string("%s sees %s as %s", at.name, name.utf8(), number.digits()));
-        });
         for (event& e : of.events)
-            for (const auto& [where, text] : shown_parties(e))
+            for (const shown_party& shown : shown_parties(e)) {
+                const auto has_that_name = [&](const phone_user& each) {
+                    return str::equal_nocase(shown.name, each.name);
+                };
+                const bool is_named = std::ranges::any_of(people_, has_that_name);
+                const bool leads = std::ranges::any_of(people_, [&](const phone_user& each) {
+                    return (!is_named || has_that_name(each)) && leads_to(shown.number, at, each);
+                });
+                if (!shown.number.empty() && !leads)
+                    wrong("a number leads elsewhere: " + shown.where,
+                          lib_string("%s sees %s as %s", at.name, shown.name, shown.number));
                 for (const phone_user& each : people_)
                     if (each.is_secret && !at.is_secret &&
-                        (str::contains(text, each.name) || str::contains(text, each.number)))
-                        wrong("a withheld party is named in " + where, at.name);
+                        (shown.mentions(each.name) || shown.mentions(each.number)))
+                        wrong("a withheld party is named: " + shown.where, at.name);
+            }
     }
     void everybody_calls_again() {
         while (!talks_.empty())

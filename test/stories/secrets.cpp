@@ -5,12 +5,10 @@
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
+#include "test/stories/colleagues.h"
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/unit/protocol/soap_client.h"
-#include "test/unit/rig/client_rig.h"
-
-#include <regex>
 
 namespace tarv_os {
 
@@ -22,8 +20,7 @@ struct discreet_person {
     bool is_secret = false;
     bool is_outside = false;
     pbx_phone phone = {};
-    std::unique_ptr<pbx_client_app> client = {};
-    std::vector<std::string> client_calls = {}; // ids, the oldest first
+    std::unique_ptr<client_program> client = {};
     std::unique_ptr<soap_client> app = {};
     std::string session = {}, handle = {}; // of the application
     bool polls = false;
@@ -39,23 +36,19 @@ struct discreet_call {
 class secrets : public story {
 public:
     explicit secrets(unsigned seed) : story(seed) {
-        const std::string rights = "<allow name='t' grp='true' act='true' online='true' "
-                                   "note='true' dialog='true' ids='true'/>",
-                          in_team = "<grp name='t' mode='active'/>";
         line_ = rig_.add_phone("line", "0", {"<user type='gw'/>"});
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
         rig_.put_user("max", "50", {"<fork e164='0171' mobility='mob' hw='cell'/>"});
         for (discreet_person& each : people_)
-            each.phone = each.is_outside
-                             ? line_
-                             : rig_.add_account(each.name, each.number, "", {in_team, rights});
-        const pbx_phone watcher = rig_.add_account("eve", "60", "", {in_team, rights});
+            each.phone =
+                each.is_outside ? line_ : rig_.add_account(each.name, each.number, "", in_team);
+        const pbx_phone watcher = rig_.add_account("eve", "60", "", in_team);
         for (discreet_person& each : people_) {
             if (!each.is_outside)
                 starts_programs(each);
             if (!each.is_secret)
                 lamps_.push_back(
-                    {&eve_, watcher.dial(without_media(each, fty_event_dialog_info_subscribe{}))});
+                    {&eve_, watcher.request(each.number, fty_event_dialog_info_subscribe{})});
         }
         legs_before_ = rig_.pbx().legs().count();
     }
@@ -98,20 +91,10 @@ private:
     }
     static void read(discreet_call& of) {
         for (; of.read < of.call->events.size(); ++of.read)
-            for (const auto& [where, text] : shown_parties(of.call->events[of.read]))
-                if (names_secret(text))
-                    wrong(where, lib_string("%s reads %s", of.who->name, text));
-    }
-    static void read_client(discreet_person& of) {
-        static const std::regex element("<(add|remove)-call id='([0-9]+)'");
-        const std::string updates = of.client->updates();
-        for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end; ++at)
-            if ((*at)[1] == "add")
-                of.client_calls.push_back((*at)[2]);
-            else
-                std::erase(of.client_calls, std::string((*at)[2]));
-        if (!of.is_secret && names_secret(updates))
-            wrong("a client names a secret party", lib_string("%s: %s", of.name, updates));
+            for (const shown_party& each : shown_parties(of.call->events[of.read]))
+                if (names_secret(each.number + " " + each.name))
+                    wrong(each.where,
+                          lib_string("%s reads %s %s", of.who->name, each.number, each.name));
     }
     static void read_app(discreet_person& of) {
         // An application may list all users, but must not say who is in a call.
@@ -142,7 +125,10 @@ private:
                 check_busy_count(each);
         for (discreet_person& each : people_)
             if (each.client) {
-                read_client(each);
+                const std::string updates = each.client->read();
+                if (!each.is_secret && names_secret(updates))
+                    wrong("a client names a secret party",
+                          lib_string("%s: %s", each.name, updates));
                 read_app(each);
             }
     }
@@ -160,18 +146,11 @@ private:
 
     // ---- Phones and programs
 
-    static sig_event_setup without_media(const discreet_person& to, event facility) {
-        sig_event_setup setup = pbx_phone::setup_to(to.number, event_list(std::move(facility)));
-        setup.media = {};
-        setup.media.channel = 0;
-        return setup;
-    }
-    static party_number calling_number(const discreet_person& of) {
-        return of.is_secret ? party_number::from_text(lib_string("R%s", of.number))
-                            : party_number();
+    static std::string calling_number(const discreet_person& of) {
+        return of.is_secret ? lib_string("R%s", of.number) : "";
     }
     void starts_programs(discreet_person& of) {
-        of.client = std::make_unique<pbx_client_app>(rig_, of.name);
+        of.client = std::make_unique<client_program>(rig_, of.name);
         for (const discreet_person& other : people_)
             if (!other.is_secret && !of.is_secret && &other != &of)
                 of.client->ask("contact-add", {{"type", "sip"},
@@ -182,14 +161,9 @@ private:
                                                {"dialog", "true"}});
         of.app = std::make_unique<soap_client>(rig_.pbx().own_serial(),
                                                module_event_login{.admin = true});
-        const auto ask = [&](const char* method, const std::string& parameters) {
-            const std::string answer = of.app->call(method, parameters);
-            const size_t at = answer.find("<return>") + 8;
-            return answer.substr(at, answer.find('<', at) - at);
-        };
         const std::string user = lib_string("<user>%s</user>", of.name);
-        of.session = "<session>" + ask("Initialize", user + "<vx1100/>") + "</session>";
-        of.handle = "<user>" + ask("UserInitialize", of.session + user) + "</user>";
+        of.session = "<session>" + of.app->ask("Initialize", user + "<vx1100/>") + "</session>";
+        of.handle = "<user>" + of.app->ask("UserInitialize", of.session + user) + "</user>";
     }
     std::vector<discreet_call*> open_calls() {
         std::vector<discreet_call*> open;
@@ -199,9 +173,7 @@ private:
         return open;
     }
     void phones_ring() {
-        while (const fake_call_ptr tone = rig_.tones().take_call())
-            if (!tone->is_over())
-                tone->answer();
+        rig_.play_tones();
         for (discreet_person& each : people_)
             while (const fake_call_ptr call = each.phone.call()) {
                 tell(lib_string("%s's phone rings", each.name));
@@ -229,7 +201,7 @@ private:
         const std::string number =
             !who.is_outside && one_in(6) ? "0555" : pick({other.number, other.number, "50"});
         sig_event_setup setup = pbx_phone::setup_to(number);
-        setup.cgpn = calling_number(who);
+        setup.cgpn = party_number::from_text(calling_number(who));
         if (who.is_outside) {
             setup.source_email = ucs2_text::from_utf8(who.name);
             setup.facilities = event_to_packet(
@@ -243,12 +215,7 @@ private:
         if (&who == &from || who.is_outside || from.is_secret)
             return;
         tell(lib_string("%s picks up from %s", who.name, from.name));
-        sig_event_setup setup = without_media(
-            from, fty_event_cp_pick_req{.retrieve_address = sig_party::from_text(from.number),
-                                        .park_position = UINT32_MAX});
-        setup.cgpn = calling_number(who);
-        if (const fake_call_ptr request = who.phone.dial(std::move(setup)))
-            request->hang_up();
+        ask_for_call_at(from.number, who.phone, calling_number(who));
     }
     void forwards(const discreet_person& who, const discreet_person& to) {
         if (who.is_secret || to.is_secret)
@@ -311,8 +278,7 @@ private:
     }
     static void sends(const discreet_call& of, const discreet_person& to) {
         tell(lib_string("%s sends his party to %s", of.who->name, to.name));
-        of.call->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(to.number)});
+        of.call->transfer_to(to.number);
     }
     static void parks(const discreet_call& of, const discreet_person& at) {
         tell(lib_string("%s parks his party at %s", of.who->name, at.name));
@@ -324,17 +290,15 @@ private:
             if (second == &held || second->who != held.who)
                 continue;
             tell(lib_string("%s joins his two calls", held.who->name));
-            second->call->send_facility(fty_event_ct_identify{});
-            return held.call->send_facility(
-                fty_event_ct_initiate{.id = second->call->last<fty_event_ct_identify_result>().id});
+            return held.call->transfer_to(*second->call);
         }
     }
     void uses_client(discreet_person& who, const discreet_person& other) {
-        if (who.client_calls.empty())
+        if (who.client->calls.empty())
             return;
         const std::string order =
             pick({"call-hold", "call-retrieve", "call-park", "call-unpark", "call-transfer"});
-        pbx_client_app::argument_list arguments{{"id", one_of(who.client_calls)}};
+        pbx_client_app::argument_list arguments{{"id", one_of(who.client->calls).first}};
         if (order == "call-unpark")
             arguments.push_back({"hw", who.name});
         if (order == "call-transfer") {

@@ -1,105 +1,122 @@
-// The other parties that events for a phone or a lamp name.
+// The parties that events for a phone or a lamp name.
 #pragma once
 
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
 #include "common/voip/fty_event.h"
-#include "common/voip/sig_event.h"
-#include "common/voip/signaling.h"
+#include "test/stories/story.h"
+#include "test/unit/rig/fake_stack.h"
 
-#include <string>
 #include <vector>
 
 namespace tarv_os {
 
-// Collects numbers and names with the place where they are shown. A withheld number counts as
-// hidden, although the event may contain its digits.
-class shown_parties_of {
+struct shown_party {
+    std::string where;        // the event and its field
+    std::string number, name; // the number is empty if it is withheld
+
+    bool mentions(std::string_view text) const {
+        return str::contains(number, text) || str::contains(name, text);
+    }
+};
+
+// Collects the parties of one event.
+class shown_parties_in {
 public:
-    explicit shown_parties_of(const char* event) : event_(event) {}
+    explicit shown_parties_in(const event& e) : event_(e.type()->name) {}
 
-    void operator()(const char* field, std::string text) {
-        if (!text.empty())
-            all.emplace_back(std::string(event_) + " " + field, std::move(text));
+    void add(const char* field, const party_number& number, const std::string& name = {}) {
+        all.push_back({lib_string("%s %s", event_, field),
+                       number.is_restricted() ? "" : std::string(number.digits()), name});
     }
-    void operator()(const char* field, const party_number& number) {
-        (*this)(field, number.is_restricted() ? "" : std::string(number.digits()));
+    void add(const char* field, const party_number& number, const ucs2_text& name) {
+        add(field, number, name.utf8());
     }
-    void operator()(const char* field, const ucs2_text& name) { (*this)(field, name.utf8()); }
-    void operator()(const char* field, const text& name) { (*this)(field, std::string(name)); }
-    void operator()(const char* field, const octets& display) {
-        (*this)(field, std::string(display.begin(), display.end()));
+    void add(const char* field, const sig_party& party) { add(field, party.number, party.name); }
+    void add(const char* field, const fty_party& party) {
+        add(field, party.number, party.name);
+        add(field, {}, std::string(party.id));
     }
-    void operator()(const char* field, const sig_party& party) {
-        (*this)(field, party.number);
-        (*this)(field, party.name);
-    }
-    void operator()(const char* field, const fty_party& party) {
-        (*this)(field, party.number);
-        (*this)(field, party.name);
-        (*this)(field, party.id);
-    }
+    void add(const char* field, const text& name) { add(field, {}, std::string(name)); }
 
-    std::vector<std::pair<std::string, std::string>> all;
+    std::vector<shown_party> all;
 
 private:
     const char* event_;
 };
 
-inline void read_facility(const event& e, shown_parties_of& show) {
+inline void add_parties_of_facility(const event& e, shown_parties_in& shown) {
     if (const auto* name = e.as<fty_event_name_identification>(); name && !name->restricted) {
-        show("name", name->name);
-        show("name", name->name_ucs2);
+        shown.add("name", name->name);
+        shown.add("name", {}, name->name_ucs2);
     } else if (const auto* leg1 = e.as<fty_event_diverting_leg1>()) {
-        show("nominated", leg1->nominated);
-        show("redirecting", leg1->redirecting);
+        shown.add("nominated", leg1->nominated);
+        shown.add("redirecting", leg1->redirecting);
     } else if (const auto* leg2 = e.as<fty_event_diverting_leg2>()) {
-        show("diverting", leg2->diverting);
-        show("diverting", leg2->redirecting_info);
-        show("original_called", leg2->original_called);
-        show("original_called", leg2->original_called_info);
+        shown.add("diverting", leg2->diverting);
+        shown.add("diverting", leg2->redirecting_info);
+        shown.add("original_called", leg2->original_called);
+        shown.add("original_called", leg2->original_called_info);
     } else if (const auto* transfer = e.as<fty_event_ct_setup>()) {
-        show("transferring", transfer->transferring);
-        show("transferring", transfer->name);
+        shown.add("transferring", transfer->transferring, transfer->name);
     } else if (const auto* identified = e.as<fty_event_ct_identify_result>()) {
-        show("rerouting", identified->rerouting);
-        show("rerouting", identified->name);
+        shown.add("rerouting", identified->rerouting, identified->name);
     } else if (const auto* complete = e.as<fty_event_ct_complete>()) {
-        show("redirection", complete->redirection);
-        show("redirection", complete->redirection_info);
+        shown.add("redirection", complete->redirection);
+        shown.add("redirection", {}, complete->redirection_info);
     } else if (const auto* lamp = e.as<fty_event_cp_group_indication_on>()) {
-        show("parked_calling", lamp->parked_calling);
-        show("parked_to_alerting", lamp->parked_to_alerting);
-        show("names", lamp->to_retrieve_name);
-        show("names", lamp->retrieve_name);
+        shown.add("member", lamp->member);
+        shown.add("parked_calling", lamp->parked_calling);
+        shown.add("parked_to_alerting", lamp->parked_to_alerting);
+        shown.add("names", lamp->to_retrieve_name);
+        shown.add("names", lamp->retrieve_name);
     } else if (const auto* picked = e.as<fty_event_cp_pick_exe>()) {
-        show("picking_up", picked->picking_up);
-        show("party_to_retrieve", picked->party_to_retrieve);
-    } else if (const auto* parked = e.as<fty_event_cp_park_notify>()) {
-        show("party", parked->party);
+        shown.add("picking_up", picked->picking_up);
+        shown.add("party_to_retrieve", picked->party_to_retrieve);
+    } else if (const auto* parked = e.as<fty_event_cp_park_result>()) {
+        shown.add("parked_to", parked->parked_to);
+    } else if (const auto* notice = e.as<fty_event_cp_park_notify>()) {
+        shown.add("party", notice->party);
     }
 }
 
-// Returns the places of the event where a party is shown, with the text shown there.
-inline std::vector<std::pair<std::string, std::string>> shown_parties(event& e) {
-    shown_parties_of show(e.type()->name);
+inline std::vector<shown_party> shown_parties(event& e) {
+    shown_parties_in shown(e);
     if (const auto* setup = e.as<sig_event_setup>()) {
-        show("cgpn", setup->cgpn);
-        show("source_email", setup->cgpn.is_restricted() ? ucs2_text() : setup->source_email);
-        show("display", setup->display);
+        shown.add("cgpn", setup->cgpn,
+                  setup->cgpn.is_restricted() ? ucs2_text() : setup->source_email);
+        shown.add("display", {}, std::string(byte_view(setup->display).characters()));
     } else if (const auto* answer = e.as<sig_event_conn>()) {
-        show("cn", answer->cn);
-        show("cn_name", answer->cn_name);
-        show("display", answer->display);
+        shown.add("cn", answer->cn, answer->cn_name);
+        shown.add("display", {}, std::string(byte_view(answer->display).characters()));
     } else if (const auto* alert = e.as<sig_event_alert>()) {
-        show("number", alert->number);
-        show("name", alert->name);
+        shown.add("number", alert->number, alert->name);
     }
     if (const packet_list* facilities = sig_facilities_of(e))
         for (const event& each : fty_packets_to_events(*facilities)) {
-            shown_parties_of shown(each.type()->name);
-            read_facility(each, shown);
-            std::ranges::move(shown.all, std::back_inserter(show.all));
+            shown_parties_in facility(each);
+            add_parties_of_facility(each, facility);
+            std::ranges::move(facility.all, std::back_inserter(shown.all));
         }
-    return std::move(show.all);
+    return std::move(shown.all);
+}
+
+// If a PBX user dials a number that the phone showed together with a user's name, that user is
+// called.
+inline void check_numbers_lead(fake_call& call, const pbx_user& viewer) {
+    pbx_api& pbx = viewer.pbx();
+    for (event& e : call.events)
+        for (const shown_party& shown : shown_parties(e)) {
+            const pbx_user* named =
+                shown.name.empty() ? nullptr : pbx.users().find_user_by_h323(shown.name);
+            if (named && !shown.number.empty() &&
+                pbx.numbers().find(viewer.node(), party_number::from_text(shown.number)).object !=
+                    named)
+                wrong("a number leads elsewhere: " + shown.where,
+                      lib_string("%s sees %s as %s", viewer.cn(), shown.name, shown.number));
+        }
 }
 
 } // namespace tarv_os

@@ -198,7 +198,7 @@ private:
             return who.phone->ask_for_offer(*active->of(who).call);
         case 5:
         case 6:
-            tell(lib_string("%s moves his sound to another port", who.name));
+            tell(lib_string("%s moves his audio to another port", who.name));
             return who.phone->moves(*active->of(who).call);
         case 7:
             return both_hold(active->of(who), active->peer_of(who));

@@ -9,8 +9,9 @@
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/watch/monitors.h"
 #include "common/voip/fty_event.h"
+#include "test/stories/colleagues.h"
 #include "test/stories/display.h"
-#include "test/stories/named_parties.h"
+#include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
 #include "test/unit/rig/h323_rig.h"
@@ -116,10 +117,8 @@ private:
     void waits(uint32_t ticks) {
         for (; ticks; --ticks) {
             run_for(1);
-            for (const started_pbx* each : {&master_, &*branch_})
-                while (const fake_call_ptr music = each->tones().take_call())
-                    if (!music->is_over())
-                        music->answer();
+            master_.play_tones();
+            branch_->play_tones();
         }
     }
 
@@ -143,22 +142,11 @@ private:
                     wrong("believes to be held", names);
                 if (side.call->paused())
                     wrong("hears nobody", names);
-                std::map<fake_call_ptr, size_t> expected = keys_received();
-                ++expected[other.call];
-                side.call->press('5');
-                waits(5);
-                if (keys_received() != expected)
+                if (!talks_.key_reaches_only(side.call, other.call, [this] { waits(5); }))
                     wrong("a key goes astray", names);
             }
         check_lamp(at_annas_, people_[2]);
         check_lamp(at_carols_, people_[0]);
-    }
-    std::map<fake_call_ptr, size_t> keys_received() const {
-        std::map<fake_call_ptr, size_t> keys;
-        for (const a_talk& each : talks_)
-            for (const fake_call_ptr& call : {each.caller.call, each.called.call})
-                keys[call] = call->digits().size();
-        return keys;
     }
     void check_lamp(const distant_lamp& lamp, const site_member& of) {
         if (lamp.calls.empty() != talks_.of(of).empty())
@@ -293,10 +281,7 @@ private:
         const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
-        mine_too->send_facility(fty_event_ct_identify{});
-        mine->send_facility(fty_event_ct_initiate{
-            .id = mine_too->last<fty_event_ct_identify_result>().id,
-            .rerouting = party_number::from_text(dialled_by(who, *other.who))});
+        mine->transfer_to(*mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
         talks_.push_back({one, other, second.answered});
     }
@@ -304,21 +289,10 @@ private:
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
-        former.of(who).call->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(dialled_by(who, target))});
+        former.of(who).call->transfer_to(dialled_by(who, target));
         talks_.push_back({sent, {&target, rings_at(target)}});
         answers(talks_.back());
         must_end({former.of(who).call}, who);
-    }
-    static void asks_for_call_at(const site_member& picker, const site_member& at) {
-        fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
-        asked.retrieve_address = {party_number::from_text(dialled_by(picker, at))};
-        sig_event_setup setup =
-            pbx_phone::setup_to(dialled_by(picker, at), event_list(std::move(asked)));
-        setup.media = {};
-        setup.media.channel = 0;
-        if (const fake_call_ptr request = picker.phone.dial(std::move(setup)))
-            request->hang_up();
     }
     void parks(site_member& who, a_talk& active, site_member& at) {
         site_member& picker = one_of(people_);
@@ -335,7 +309,7 @@ private:
         must_end({former.of(who).call}, who);
         if (one_in(2))
             waits(100);
-        asks_for_call_at(picker, at);
+        ask_for_call_at(dialled_by(picker, at), picker.phone);
         const fake_call_ptr in = rings_at(picker);
         in->answer();
         waits(50);
@@ -344,7 +318,7 @@ private:
     void picks_up(site_member& who, site_member& from, a_talk& ringing) {
         a_talk former = talks_.take(ringing);
         tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
-        asks_for_call_at(who, from);
+        ask_for_call_at(dialled_by(who, from), who.phone);
         const fake_call_ptr in = rings_at(who);
         in->answer();
         waits(50);
@@ -402,8 +376,7 @@ private:
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
-        former.of(who).call->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(dialled_by(who, target))});
+        former.of(who).call->transfer_to(dialled_by(who, target));
         const fake_call_ptr in = rings_at(target);
         if (one_in(2)) {
             tell(lib_string("%s declines", target.name));

@@ -6,14 +6,12 @@
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
+#include "test/stories/colleagues.h"
 #include "test/stories/display.h"
-#include "test/stories/named_parties.h"
+#include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
 #include "test/unit/protocol/soap_client.h"
-#include "test/unit/rig/client_rig.h"
-
-#include <regex>
 
 namespace tarv_os {
 
@@ -24,9 +22,7 @@ struct member {
     const char* node = "root";
     enum class device : uint8_t { desk_phone, mobile, outside } has = device::desk_phone;
     pbx_phone phone = {};
-    std::unique_ptr<pbx_client_app> client = {};
-    // State and party of each call, such as "connected 20 bob", by the client's call id.
-    std::map<std::string, std::string> in_client = {};
+    std::unique_ptr<client_program> client = {};
     group_lamp lamp = {};
     member* forwards_to = nullptr;
     bool forwards_always = false; // if false, forwards only when busy
@@ -40,9 +36,6 @@ public:
     using side = a_talk::side;
 
     explicit switchboard(unsigned seed) : story(seed) {
-        const std::string rights = "<allow name='t' grp='true' act='true' online='true' "
-                                   "note='true' dialog='true' ids='true'/>",
-                          in_team = "<grp name='t' mode='active'/>";
         for (const char* name : {"line", "west", "east", "mob", "eve"})
             rig_.put_entry(name, {{"node", "root"}});
         line_ = rig_.add_phone("line", "0", {"<pseudo type='trunk' subscriber='555'/>"});
@@ -51,26 +44,21 @@ public:
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
         rig_.put_entry("max", {{"node", "east"}});
         rig_.put_user("max", "50", {"<fork e164='00171' mobility='mob' hw='cell'/>"});
-        watcher_ = rig_.add_account("eve", "60", "", {in_team, rights});
+        watcher_ = rig_.add_account("eve", "60", "", in_team);
         for (member& each : people_) {
             if (!each.is_user()) {
                 each.phone = line_;
                 continue;
             }
             rig_.put_entry(each.name, {{"node", each.node}});
-            each.phone = rig_.add_account(each.name, each.number, "", {in_team, rights});
-            each.client = std::make_unique<pbx_client_app>(rig_, each.name);
-            sig_event_setup watches =
-                pbx_phone::setup_to(dialled_in("root", each.number, each.node),
-                                    event_list(fty_event_dialog_info_subscribe{}));
-            watches.media = {};
-            watches.media.channel = 0;
-            each.lamp.call = watcher_.dial(std::move(watches));
+            each.phone = rig_.add_account(each.name, each.number, "", in_team);
+            each.client = std::make_unique<client_program>(rig_, each.name);
+            each.lamp.call = watcher_.request(dialled_in("root", each.number, each.node),
+                                              fty_event_dialog_info_subscribe{});
         }
-        const std::string answer =
-            console_.call("Initialize", "<user>eve</user><appl>console</appl><vx1100/>");
-        const size_t at = answer.find("<return>") + 8;
-        session_ = "<session>" + answer.substr(at, answer.find('<', at) - at) + "</session>";
+        session_ = "<session>" +
+                   console_.ask("Initialize", "<user>eve</user><appl>console</appl><vx1100/>") +
+                   "</session>";
         legs_before_ = rig_.pbx().legs().count();
     }
 
@@ -132,31 +120,8 @@ private:
         return "";
     }
 
-    static void read_client(member& of) {
-        static const std::regex element("<(add|update|remove)-call id='([0-9]+)'([^>]*)>");
-        const std::string updates = of.client->updates();
-        for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end;
-             ++at) {
-            const std::string kind = (*at)[1], id = (*at)[2], attributes = (*at)[3];
-            if (kind == "remove")
-                of.in_client.erase(id);
-            else
-                of.in_client[id] = value_of("state", attributes) + " " +
-                                   value_of("number", attributes) + " " + name_in(attributes);
-        }
-    }
-    static std::string name_in(const std::string& attributes) { // ignores the name of the line
-        const std::string name = value_of("name", attributes);
-        return name == "line" ? "" : name;
-    }
-    static std::string value_of(const char* name, const std::string& attributes) {
-        std::smatch found;
-        const std::regex wanted(lib_string(" %s='([^']*)'", name));
-        return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
-    }
-
     void check() {
-        music_plays();
+        rig_.play_tones();
         for (a_talk& each : talks_)
             for (const side& at : {each.caller, each.called})
                 if (at.who->is_user())
@@ -230,21 +195,11 @@ private:
             wrong("believes to be held", names);
         if (at.call->paused())
             wrong("hears nobody", names);
-        std::map<fake_call_ptr, size_t> expected = keys_received();
-        ++expected[other.call];
-        at.call->press('5');
-        if (keys_received() != expected)
+        if (!talks_.key_reaches_only(at.call, other.call))
             wrong("a key goes astray", names);
     }
-    std::map<fake_call_ptr, size_t> keys_received() const {
-        std::map<fake_call_ptr, size_t> keys;
-        for (const a_talk& each : talks_)
-            for (const fake_call_ptr& call : {each.caller.call, each.called.call})
-                keys[call] = call->digits().size();
-        return keys;
-    }
     void check_client_and_lamp(member& who) {
-        read_client(who);
+        who.client->read();
         who.lamp.read();
         std::vector<std::string> expected, shown, parties, lit;
         for (a_talk* each : talks_.of(who)) {
@@ -256,8 +211,9 @@ private:
                                   : dialled_in("root", dialled_.at(each->caller.call)->number,
                                                dialled_.at(each->caller.call)->node));
         }
-        for (const auto& [id, call] : who.in_client)
-            shown.push_back(call);
+        for (const auto& [id, call] : who.client->calls) // an outside party has the line's name
+            shown.push_back(call.state + " " + call.number + " " +
+                            (call.name == "line" ? "" : call.name));
         for (const auto& [id, party] : who.lamp.on)
             lit.push_back(party);
         for (std::vector<std::string>* each : {&expected, &shown, &parties, &lit})
@@ -393,10 +349,10 @@ private:
             return;
         const bool is_secret = who.is_user() && one_in(5);
         tell(lib_string("%s calls %s%s", who.name, other.name, is_secret ? " secretly" : ""));
-        sig_event_setup setup = pbx_phone::setup_to(dialled_by(who, other));
-        if (is_secret || !who.is_user())
-            setup.cgpn = party_number::from_text((is_secret ? "R" : "") + std::string(who.number));
-        const fake_call_ptr out = who.phone.dial(std::move(setup));
+        const std::string own_number = is_secret       ? lib_string("R%s", who.number)
+                                       : who.is_user() ? ""
+                                                       : who.number;
+        const fake_call_ptr out = who.phone.dial(dialled_by(who, other), own_number);
         if (!out)
             wrong("the call isn't taken", who.name);
         if (is_secret)
@@ -519,10 +475,7 @@ private:
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         notes_sender(first.of(who), one);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
-        mine_too->send_facility(fty_event_ct_identify{});
-        mine->send_facility(fty_event_ct_initiate{
-            .id = mine_too->last<fty_event_ct_identify_result>().id,
-            .rerouting = party_number::from_text(dialled_by(who, *other.who))});
+        mine->transfer_to(*mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
         if (second.answered) {
             talks_.push_back({one, other, true});
@@ -547,8 +500,7 @@ private:
         const side mine = former.of(who), party = former.peer_of(who);
         notes_sender(mine, party);
         tell(lib_string("%s sends %s to %s", who.name, sent.name, other.name));
-        mine.call->send_facility(
-            fty_event_ct_initiate{.rerouting = party_number::from_text(dialled_by(who, other))});
+        mine.call->transfer_to(dialled_by(who, other));
         const fake_call_ptr in = rings_at(*target);
         const bool leaves = one_in(2);
         if (leaves) {
@@ -570,7 +522,7 @@ private:
         const side party = former.peer_of(who);
         notes_sender(former.of(who), party);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.name, other.name));
-        who.client->ask("call-transfer", {{"id", who.in_client.begin()->first},
+        who.client->ask("call-transfer", {{"id", who.client->calls.begin()->first},
                                           {"number", dialled_by(who, other)},
                                           {"name", ""}});
         const fake_call_ptr in = rings_at(*target);
@@ -602,19 +554,19 @@ private:
         notes_sender(mine, party);
         tell(lib_string("%s dials %s at his mobile", who.name, other.name));
         press(mine.call, "**");
-        music_plays();
+        rig_.play_tones();
         press(mine.call, dialled_by(who, other));
         run_for(75);
         const fake_call_ptr in = rings_at(*target);
         in->alert();
-        music_plays();
+        rig_.play_tones();
         const bool waits = one_in(2), does = is_free(*target) && !one_in(3);
         if (waits && does)
             takes_next(*target, in);
         if (waits && !does) {
             tell(lib_string("%s declines", target->name));
             in->hang_up(cause_user_busy);
-            music_plays();
+            rig_.play_tones();
             press(mine.call, "**"); // retrieves the party
             talks_.push_back(former);
             return;
@@ -641,11 +593,6 @@ private:
         for (const char key : keys)
             at->press(key);
     }
-    void music_plays() {
-        while (const fake_call_ptr tone = rig_.tones().take_call())
-            if (!tone->is_over())
-                tone->answer();
-    }
     void parks(member& who, a_talk& active, member& at) {
         member& picker = one_of(people_);
         if (!at.is_user() || !picker.is_user() || !talks_.of(picker).empty() ||
@@ -661,20 +608,10 @@ private:
         must_end({former.of(who).call}, who);
         if (one_in(2))
             time_passes(2);
-        asks_for_call_at(picker, at);
+        ask_for_call_at(dialled_by(picker, at), picker.phone);
         const fake_call_ptr in = rings_at(picker);
         in->answer();
         talks_.push_back({party, {&picker, in}, true});
-    }
-    static void asks_for_call_at(const member& picker, const member& at) {
-        fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
-        asked.retrieve_address = {party_number::from_text(dialled_by(picker, at))};
-        sig_event_setup setup =
-            pbx_phone::setup_to(dialled_by(picker, at), event_list(std::move(asked)));
-        setup.media = {};
-        setup.media.channel = 0;
-        if (const fake_call_ptr request = picker.phone.dial(std::move(setup)))
-            request->hang_up();
     }
     void picks_up(member& who, member& from) {
         a_talk* const ringing = talks_.ringing_at(from);
@@ -682,7 +619,7 @@ private:
             return;
         a_talk former = talks_.take(*ringing);
         tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
-        asks_for_call_at(who, from);
+        ask_for_call_at(dialled_by(who, from), who.phone);
         const fake_call_ptr in = rings_at(who);
         in->answer();
         must_end({former.called.call}, from);
@@ -707,7 +644,7 @@ private:
             run_for(ticks_per_second);
             for (member& each : people_)
                 if (each.client)
-                    read_client(each); // keeps the client's request for updates open
+                    each.client->read(); // keeps the client's request for updates open
         }
     }
 

@@ -148,8 +148,8 @@ private:
     // An H.323 phone may still receive the audio of a conference that its client program has put on
     // hold.
     bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& other,
-                          const std::string& sound) const override {
-        return people_with_phones::may_hear_on_hold(side, other, sound) ||
+                          const std::string& audio) const override {
+        return people_with_phones::may_hear_on_hold(side, other, audio) ||
                (other.who->is_room && held_by_clients_.contains(side.call));
     }
     void waits(uint32_t ticks) override {

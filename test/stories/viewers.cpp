@@ -2,13 +2,12 @@
 // phones. They grant and withdraw rights, join and leave groups, and call. All see exactly what
 // their rights allow, and nobody picks up a call without the right to do so.
 #include "common/pbx/users/pbx_user.h"
+#include "test/stories/colleagues.h"
 #include "test/stories/display.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
-#include "test/unit/rig/client_rig.h"
 
 #include <ranges>
-#include <regex>
 
 namespace tarv_os {
 
@@ -45,9 +44,9 @@ public:
             each.client = std::make_unique<pbx_client_app>(rig_, each.name);
             for (const colleague& other : people_) {
                 each.lamps[other.number].call =
-                    each.phone.dial(without_media(other, fty_event_dialog_info_subscribe{}));
+                    each.phone.request(other.number, fty_event_dialog_info_subscribe{});
                 each.presence_keys[other.number] =
-                    each.phone.dial(without_media(other, fty_event_presence_subscribe{}));
+                    each.phone.request(other.number, fty_event_presence_subscribe{});
             }
         }
     }
@@ -75,13 +74,6 @@ public:
     }
 
 private:
-    static sig_event_setup without_media(const colleague& to, event facility) {
-        sig_event_setup setup = pbx_phone::setup_to(to.number, event_list(std::move(facility)));
-        setup.media = {};
-        setup.media.channel = 0;
-        return setup;
-    }
-
     // ---- Rights
 
     static bool is_in(const colleague& who, const std::string& group) {
@@ -133,12 +125,6 @@ private:
                 calls[value_of("id", attributes)] = value_of("number", attributes);
         }
     }
-    static std::string value_of(const char* name, const std::string& attributes) {
-        std::smatch found;
-        const std::regex wanted(lib_string(" %s='([^']*)'", name));
-        return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
-    }
-
     static std::string presence_at(fake_call& key) {
         for (event& e : std::views::reverse(key.events))
             if (const packet_list* facilities = sig_facilities_of(e))
@@ -291,7 +277,7 @@ private:
             who.client->ask("contact-call-pickup",
                             {{"contact", from.number}, {"id", std::to_string(below(8))}});
         else
-            asks_for_call_at(who, from);
+            ask_for_call_at(from.number, who.phone);
         a_talk* const ringing = talks_.ringing_at(from);
         const bool may = may_pick_up(who, from);
         const fake_call_ptr in = who.phone.call();
@@ -309,14 +295,6 @@ private:
                 each.answered = true;
             }
     }
-    static void asks_for_call_at(const colleague& who, const colleague& from) {
-        const fake_call_ptr request = who.phone.dial(without_media(
-            from, fty_event_cp_pick_req{.retrieve_address = {party_number::from_text(from.number)},
-                                        .park_position = UINT32_MAX}));
-        if (request)
-            request->hang_up();
-    }
-
     static constexpr uint32_t default_rights = pbx_right::online | pbx_right::ids;
     client_rig rig_{"/_access-online /_access-ids"};
     std::array<colleague, 4> people_{

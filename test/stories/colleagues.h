@@ -1,0 +1,58 @@
+// What colleagues at a PBX use besides their phones: a group, pickup and client programs.
+#pragma once
+
+#include "common/voip/fty_event.h"
+#include "test/unit/rig/client_rig.h"
+
+#include <map>
+#include <regex>
+
+namespace tarv_os {
+
+// Elements of users who see each other's presence and calls, and may pick up these calls.
+inline const std::vector<std::string> in_team{
+    "<grp name='t' mode='active'/>",
+    "<allow name='t' grp='true' act='true' online='true' note='true' dialog='true' ids='true'/>"};
+
+// Asks for the call that rings or is parked at this number. The PBX then calls the phone.
+inline void ask_for_call_at(const std::string& number, const pbx_phone& by,
+                            const std::string& own_number = {}) {
+    fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
+    asked.retrieve_address = sig_party::from_text(number);
+    if (const fake_call_ptr request = by.request(number, std::move(asked), own_number))
+        request->hang_up();
+}
+
+// Returns an attribute of an element in a client's updates.
+inline std::string value_of(const char* name, const std::string& attributes) {
+    std::smatch found;
+    const std::regex wanted(lib_string(" %s='([^']*)'", name));
+    return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
+}
+
+// A client program that shows the calls of its user.
+class client_program : public pbx_client_app {
+public:
+    using pbx_client_app::pbx_client_app;
+
+    struct shown_call {
+        std::string state, number, name;
+    };
+    std::map<std::string, shown_call> calls; // by the id that the PBX gives them for this client
+
+    std::string read() { // returns the updates since the last call
+        static const std::regex element("<(add|update|remove)-call id='([0-9]+)'([^>]*)>");
+        std::string news = updates();
+        for (std::sregex_iterator at(news.begin(), news.end(), element), end; at != end; ++at) {
+            const std::string id = (*at)[2], attributes = (*at)[3];
+            if ((*at)[1] == "remove")
+                calls.erase(id);
+            else
+                calls[id] = {value_of("state", attributes), value_of("number", attributes),
+                             value_of("name", attributes)};
+        }
+        return news;
+    }
+};
+
+} // namespace tarv_os
