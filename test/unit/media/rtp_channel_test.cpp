@@ -229,9 +229,7 @@ TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
 TEST(rtp_channel, agrees_on_keys_despite_packets_from_another_sender) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-    to_bob.peer_ice = bob.own.audio;
-    to_anna.peer_ice = anna.own.audio;
+    auto [to_bob, to_anna] = rig.negotiated();
     to_bob.ice_controlling = true;
     for (const auto& [side, config] : {std::pair(&anna, &to_bob), std::pair(&bob, &to_anna)}) {
         side->bearer().media_config(*config);

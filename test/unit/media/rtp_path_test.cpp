@@ -56,9 +56,7 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
         SCOPED_TRACE(one.name);
         two_channels rig({.flags = one.flags, .ice_trace = true});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        configs config{anna.way_to(bob), bob.way_to(anna)};
-        config[0].peer_ice = bob.own.audio;
-        config[1].peer_ice = anna.own.audio;
+        configs config = rig.negotiated();
         config[0].ice_controlling = true;
         one.change(config, rig);
         anna.bearer().media_config(config[0]);
@@ -91,11 +89,9 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
 // Normally the controlling ICE agent waits for the peer's handshake. But this peer waits, too.
 TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
     two_channels rig({.flags = 0});
-    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
-    to_bob.peer_ice = rig.bob->own.audio;
+    auto [to_bob, to_anna] = rig.negotiated();
     to_bob.peer_ice->lite = true;
     to_bob.dtls_role = tls_role::client;
-    to_anna.peer_ice = rig.anna->own.audio;
     rig.anna->bearer().media_config(to_bob);
     rig.bob->bearer().media_config(to_anna);
     run_for(100);
@@ -107,10 +103,8 @@ TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
 
 TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     two_channels rig({.flags = channels::no_dtls});
-    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
+    auto [to_bob, to_anna] = rig.negotiated();
     to_bob.ice_controlling = true;
-    to_bob.peer_ice = rig.bob->own.audio;
-    to_anna.peer_ice = rig.anna->own.audio;
     for (media_config* config : {&to_bob, &to_anna})
         for (candidate& way : config->peer_ice->candidates)
             way.rtcp_port = 0;
@@ -125,10 +119,8 @@ TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
 TEST(rtp_channel, finds_a_new_path_to_a_peer_that_continues_its_session) {
     two_channels rig({.flags = channels::no_dtls});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    auto [to_bob, to_anna] = rig.negotiated();
     to_bob.ice_controlling = true;
-    to_bob.peer_ice = bob.own.audio;
-    to_anna.peer_ice = anna.own.audio;
     // Nothing answers at this address.
     to_anna.peer_ice->candidates.push_back({outside_addr, {}, 7000, 7001});
     anna.bearer().media_config(to_bob);
@@ -178,9 +170,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
         rig.connect(); // the timers of this connection still run
-        configs config{anna.way_to(bob), bob.way_to(anna)};
-        config[0].peer_ice = bob.own.audio;
-        config[1].peer_ice = anna.own.audio;
+        configs config = rig.negotiated();
         config[0].ice_controlling = true;
         one.change(config);
         anna.bearer().media_config(config[0]);
@@ -197,9 +187,7 @@ TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
 TEST(rtp_channel, a_former_peer_cannot_resume_in_place_of_a_new_one) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-    to_bob.peer_ice = bob.own.audio;
-    to_anna.peer_ice = anna.own.audio;
+    auto [to_bob, to_anna] = rig.negotiated();
     to_bob.ice_controlling = true;
     for (const char* received : {"again", "again", ""}) {
         to_bob.peer_ice->fingerprint.octets[0] += !*received;
@@ -218,9 +206,7 @@ TEST(rtp_channel, with_ice_other_senders_cannot_end_a_handshake) {
         SCOPED_TRACE(empty_hello);
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
-        media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-        to_bob.peer_ice = bob.own.audio;
-        to_anna.peer_ice = anna.own.audio;
+        auto [to_bob, to_anna] = rig.negotiated();
         (bob_listens ? to_anna : to_bob).ice_controlling = true;
         rig.net.fate = [&, said = false](memory_datagram& d) mutable {
             if (d.to.addr == bob_addr && d.data.str()[0] == handshake && !std::exchange(said, true))
@@ -256,9 +242,7 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
             two_channels rig({.flags = channels::no_ice});
             rig.kernel.random_step = 0x01030507 * chance;
             media_party &anna = *rig.anna, &bob = *rig.bob;
-            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-            to_bob.peer_ice = bob.own.audio;
-            to_anna.peer_ice = anna.own.audio;
+            auto [to_bob, to_anna] = rig.negotiated();
             to_bob.dtls_role = to_anna.dtls_role = tls_role::client;
             rig.net.fate = [&](memory_datagram& d) {
                 const std::string said = d.data.str();
@@ -286,9 +270,7 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
             SCOPED_TRACE(lib_string("%i%s", moment, bob_is_notified ? "" : ", Anna alone"));
             two_channels rig({.flags = channels::no_ice});
             media_party &anna = *rig.anna, &bob = *rig.bob;
-            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-            to_bob.peer_ice = bob.own.audio;
-            to_anna.peer_ice = anna.own.audio;
+            auto [to_bob, to_anna] = rig.negotiated();
             to_bob.ice_controlling = true;
             rig.net.fate = [&, datagrams = 0](memory_datagram& d) mutable {
                 if (datagrams == moment)
@@ -317,9 +299,7 @@ TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
 TEST(rtp_channel, a_handshake_that_fails_during_a_renegotiation_ends_no_call) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-    to_bob.peer_ice = bob.own.audio;
-    to_anna.peer_ice = anna.own.audio;
+    auto [to_bob, to_anna] = rig.negotiated();
     to_anna.ice_controlling = true;
     anna.bearer().media_config(to_bob);
     anna.bearer().local_config({}, anna.own.audio, {});
@@ -338,9 +318,7 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     constexpr char handshake = 22;
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-    to_bob.peer_ice = bob.own.audio;
-    to_anna.peer_ice = anna.own.audio;
+    auto [to_bob, to_anna] = rig.negotiated();
     to_anna.ice_controlling = true;
     anna.bearer().media_config(to_bob);
     bob.bearer().media_config(to_anna);

@@ -59,6 +59,14 @@ struct two_channels {
         wire.push_back(d);
         return datagram_fate::arrives;
     }
+    // Returns the configurations of Anna's and Bob's channel after an offer and an answer that
+    // describe ICE and DTLS.
+    std::array<media_config, 2> negotiated() const {
+        std::array both{anna->way_to(*bob), bob->way_to(*anna)};
+        both[0].peer_ice = bob->own.audio;
+        both[1].peer_ice = anna->own.audio;
+        return both;
+    }
     void connect() {
         anna->bearer().media_config(anna->way_to(*bob));
         bob->bearer().media_config(bob->way_to(*anna));
