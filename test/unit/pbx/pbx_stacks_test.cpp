@@ -54,6 +54,15 @@ protected:
                        "Contact: <sip:%s@%s>\r\nContent-Length: 0\r\n\r\n",
                        ++requests, name, name, contact, name, contact));
     }
+    h323_line& add_phone(const char* name, const char* number) {
+        box.put_user(name, number);
+        return a.add_line(account(a.provider(), name, ""));
+    }
+    static app_call& answer_at(h323_line& phone) {
+        app_call& in = phone.accept();
+        in.send(sig_event_conn{.media = app_media(channels_command::select)});
+        return in;
+    }
     size_t phones_of_anna() const { return box.user("Anna").registrations().count(); }
 
     memory_vars vars;
@@ -100,15 +109,13 @@ TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
 
 // The phone or gateway registers again when its call has ended.
 TEST_F(pbx_stacks, a_new_number_ends_no_call) {
-    box.put_user("bob", "20");
-    h323_line& bob = a.add_line(account(a.provider(), "bob", ""));
-    for (const auto& [name, value] :
+    h323_line& bob = add_phone("bob", "20");
+    for (const auto& [name, kind] :
          {std::pair("phone", "<user/>"), {"gateway", "<pseudo type='trunk'/>"}}) {
-        box.put_user(name, "10", {value});
+        box.put_user(name, "10", {kind});
         h323_line& caller = a.add_line(account(a.provider(), name, ""));
         app_call& out = caller.dial(pbx_phone::setup_to("20"));
-        app_call& in = bob.accept();
-        in.send(sig_event_conn{.media = app_media(channels_command::select)});
+        app_call& in = answer_at(bob);
         const auto number = [&] {
             run_for(60 * ticks_per_second);
             return alias_list_entries(caller.last<ras_event_registration_up>().alias).back().value;
@@ -122,7 +129,6 @@ TEST_F(pbx_stacks, a_new_number_ends_no_call) {
     }
 }
 
-// The phones return to the active PBX when their calls have ended, also those they have parked.
 TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     h323_device spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
     started_pbx standby("PBX1", "/mode standby /gk-id pbx.example /standby 192.0.2.2", "", "SPARE");
@@ -134,36 +140,38 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     run_for(60 * ticks_per_second);
     ASSERT_TRUE(standby.pbx().peers().master_registered());
 
-    const auto add_phone = [&](const char* name) -> h323_line& {
+    const auto add_to_both = [&](const char* name) -> h323_line& {
         signaling_config both = account(a.provider(), name, "");
         both.alt_gk = spare.addr;
         return a.add_line(both);
     };
-    h323_line &anna = add_phone("anna"), &bob = add_phone("bob");
-    const auto phones_at_standby = [&] { return standby.user("anna").registrations().count(); };
-    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
-
+    h323_line &anna = add_to_both("anna"), &bob = add_to_both("bob");
+    pbx_user& anna_at_standby = standby.user("anna");
+    const auto annas_pbx = [&] {
+        return std::string(phones_of_anna() ? "active" : "") +
+               (anna_at_standby.registrations().empty() ? "" : "standby");
+    };
+    EXPECT_EQ(annas_pbx(), "active");
     net.unplug(b.addr);
     run_for(600 * ticks_per_second);
-    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(0ul, 1ul));
+    EXPECT_EQ(annas_pbx(), "standby");
+
+    // Anna's phone returns only after her call, and after she has retrieved a party that she parks.
     app_call& out = anna.dial(pbx_phone::setup_to("20"));
-    app_call& in = bob.accept();
-    in.send(sig_event_conn{.media = app_media(channels_command::select)});
+    app_call& in = answer_at(bob);
     net.plug_in(b.addr);
     run_for(600 * ticks_per_second);
     EXPECT_EQ(out.received_until_release(), "SIG_CONN");
-    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(0ul, 1ul));
-
-    pbx_user& anna_there = standby.user("anna");
-    ASSERT_TRUE(park(*anna_there.calls().legs().front(), anna_there));
+    EXPECT_EQ(annas_pbx(), "standby");
+    ASSERT_TRUE(park(*anna_at_standby.calls().legs().front(), anna_at_standby));
     out.send(sig_event_rel{});
     run_for(60 * ticks_per_second);
-    ASSERT_TRUE(pick_up(anna_there, {}));
+    ASSERT_TRUE(pick_up(anna_at_standby, {}));
     serial_queue_run();
-    anna.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
+    answer_at(anna);
     in.send(sig_event_rel{});
     run_for(60 * ticks_per_second);
-    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
+    EXPECT_EQ(annas_pbx(), "active");
 }
 
 TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
@@ -278,15 +286,11 @@ TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
 
 // The phone has hung up its request before the busy user is free.
 TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
-    const auto add_phone = [&](const char* name, const char* number) -> h323_line& {
-        box.put_user(name, number);
-        return a.add_line(account(a.provider(), name, ""));
-    };
     h323_line &anna = add_phone("anna", "10"), &bob = add_phone("bob", "20"),
               &carl = add_phone("carl", "30");
     app_call& bobs_call = bob.dial(
         {.cdpn = party_number::from_text("30"), .media = app_media(channels_command::proposal)});
-    carl.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
+    answer_at(carl);
 
     const auto coder = anna.sig().create_facility_entity(anna, 0, 0, "FTY", false);
     app_call& request = anna.dial(
@@ -494,8 +498,7 @@ TEST_F(pbx_stacks_mobile, a_call_ordered_by_an_application_keeps_its_handle) {
 }
 
 TEST_F(pbx_stacks_mobile, it_gets_early_media_from_an_h323_party) {
-    box.put_user("anna", "10");
-    h323_line& annas_phone = a.add_line(account(a.provider(), "anna", ""));
+    h323_line& annas_phone = add_phone("anna", "10");
     party& carl = add_party("carl");
     send(carl.dialog.request("INVITE", carl.sdp()));
     party& mobile = parties.back();
@@ -519,10 +522,6 @@ TEST_F(pbx_stacks_mobile, it_gets_early_media_from_an_h323_party) {
 // Anna has called Bob, who transfers her. Both have H.323 phones.
 class pbx_stacks_transfer : public pbx_stacks {
 protected:
-    h323_line& add_phone(const char* name, const char* number) {
-        box.put_user(name, number);
-        return a.add_line(account(a.provider(), name, ""));
-    }
     app_call& bob_answers() {
         app_call& bob = bobs_phone.accept();
         bob.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});

@@ -142,11 +142,35 @@ TEST(pbx_nodes, an_outside_line_sees_a_new_party_like_the_first) {
     EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "0711888");
 }
 
-TEST(pbx_nodes, a_mobile_called_for_an_application_sees_its_users_own_number) {
+// People outside call back through the trunk.
+TEST(pbx_nodes, a_number_seen_outside_leads_back) {
+    two_nodes rig;
+    rig.emil.dial("00123");
+    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "55574");
+
+    // Emil calls Eva, who has forwarded her calls. The trunk names her in place of him.
+    rig.put_user("line", "0", {"<pseudo type='trunk' subscriber='555' diverting='1'/>"});
+    rig.put_entry("eva", {{"pbx", "<cd type='cfu'><ep e164='00123'/></cd>"}});
+    rig.emil.dial("5");
+    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "55575");
+}
+
+TEST(pbx_nodes, a_mobile_sees_callers_and_is_seen_like_a_phone_of_its_user) {
     two_nodes rig;
     rig.put_user("mobiles", "8", {"<pseudo type='mobility'/>"});
-    rig.put_entry("emil", {{"pbx", "<fork e164='00171' mobility='mobiles' hw='cell'/>"}});
-    ASSERT_TRUE(device_call(rig.user("emil"), "cell", pbx_phone::setup_to("010")));
+    rig.put_entry("eva", {{"pbx", "<fork e164='00171' mobility='mobiles' hw='cell'/>"}});
+    rig.emil.dial("5");
+    const fake_call_ptr mobile = rig.line.call();
+    EXPECT_EQ(mobile->setup().cgpn.digits(), "55574");
+    mobile->answer();
+    for (const char key : std::string_view("**010"))
+        mobile->press(key);
+    rig.wait(2);
+    EXPECT_EQ(rig.anna.call()->setup().cgpn.digits(), "75");
+    mobile->hang_up();
+
+    // An application makes the mobile call Anna. Until then, the mobile shows its own user.
+    ASSERT_TRUE(device_call(rig.user("eva"), "cell", pbx_phone::setup_to("010")));
     serial_queue_run();
-    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "55574");
+    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "55575");
 }

@@ -246,36 +246,6 @@ TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
     }
 }
 
-TEST(pbx_trunk, the_number_seen_outside_leads_back_to_a_user_of_another_node) {
-    const struct {
-        const char *attributes, *dialled; // by Dora, who has the number 4 in the node 7
-        const char* seen;
-    } cases[] = {{"", "0123", "55574"}, {"diverting='1'", "5", "55575"}, {"", "6", "55574"}};
-    for (const auto& [attributes, dialled, seen] : cases) {
-        trunk_office rig(lib_string("subscriber='555' %s", attributes).c_str());
-        rig.put_user("north", "7", {"<pseudo type='loc'/>"});
-        rig.put_user("mobiles", "8", {"<pseudo type='mobility'/>"});
-        const auto put = [&](const char* name, const char* number, const char* value) {
-            rig.put_entry(name,
-                          {{"h323", name}, {"e164", number}, {"node", "north"}, {"pbx", value}});
-        };
-        put("dora", "4", "<user/>");
-        put("emil", "5", "<cd type='cfu'><ep e164='0123'/></cd>");
-        put("fritz", "6", "<fork e164='0171' mobility='mobiles' hw='cell'/>");
-        rig.register_phone("dora").dial(dialled);
-        const fake_call_ptr at_line = rig.line.call();
-        ASSERT_TRUE(at_line) << dialled;
-        EXPECT_EQ(at_line->setup().cgpn.digits(), seen) << dialled;
-        at_line->answer();
-        if (at_line->setup().cdpn.digits() == "171") {
-            for (const char key : std::string_view("**10"))
-                at_line->press(key);
-            rig.wait(2);
-            EXPECT_EQ(rig.anna.call()->setup().cgpn.digits(), "76");
-        }
-    }
-}
-
 // A phone that calls a new party because of a transfer or diversion doesn't always name the party
 // that asked for it.
 TEST(pbx_trunk, a_withheld_number_stays_withheld_if_no_other_party_is_named) {

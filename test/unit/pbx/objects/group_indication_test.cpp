@@ -83,35 +83,37 @@ TEST_F(pbx_indications, continue_when_other_legs_of_the_call_end) {
     EXPECT_EQ(indications(*lamp), "off, disc");
 }
 
-TEST_F(pbx_indications, name_a_party_that_is_not_the_called_one) {
+TEST_F(pbx_indications, name_the_new_party_after_a_transfer) {
     const pbx_phone dora = add_phone("dora", "40");
     connect(dora, "30", carol);
     pbx_connector_api& with_dora = leg_of("carol");
-    const fake_call_ptr rings = ring(carol, "20", bob).called, lamp = anna.call();
+    const fake_call_ptr at_bob = ring(carol, "20", bob).called, lamp = anna.call();
     lamp->answer();
     EXPECT_TRUE(indications(*lamp).ends_with("on 1 30>20"));
+    // Carol transfers Dora to Bob, whose phone still rings.
     EXPECT_TRUE(transfer(with_dora, leg_of("carol")));
     serial_queue_run();
     EXPECT_EQ(indications(*lamp), "on 1 40>20");
-    rings->answer();
+    at_bob->answer();
     EXPECT_EQ(indications(*lamp), "off, on 32 40>20");
+    // Dora transfers Bob to Carol.
     EXPECT_TRUE(redirect(leg_of("bob"), user("dora"), sig_party::from_text("30")));
     serial_queue_run();
     carol.call()->answer();
     EXPECT_EQ(indications(*lamp), "on 32 30>20");
+}
 
-    rings->hang_up();
-    const pbx_phone line = add_gateway();
-    std::vector<fake_call_ptr> lamps;
-    for (const auto& [target, phone] : {std::pair("40", dora), {"0777", line}}) {
+TEST_F(pbx_indications, name_the_party_that_answers_a_forwarded_call) {
+    for (const auto& [target, phone] :
+         {std::pair("40", add_phone("dora", "40")), {"0777", add_gateway()}}) {
         put_user("carol", "30", {lib_string("<cd type='cfu'><ep e164='%s'/></cd>", target)});
-        const fake_call_ptr out = bob.dial("30");
-        fake_call& shown = *lamps.emplace_back(anna.call());
-        shown.answer();
-        EXPECT_EQ(indications(shown), "on 32 30>20");
+        const fake_call_ptr out = bob.dial("30"), lamp = anna.call();
+        lamp->answer();
+        EXPECT_EQ(indications(*lamp), "on 32 30>20");
         phone.call()->send(sig_event_conn{.cn = party_number::from_text(target)});
-        EXPECT_EQ(indications(shown), lib_string("on 32 %s>20", target));
+        EXPECT_EQ(indications(*lamp), lib_string("on 32 %s>20", target));
         out->hang_up();
+        seen.clear(); // the next lamp may have the same address
     }
 }
 
