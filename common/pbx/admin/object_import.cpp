@@ -50,6 +50,26 @@ static user_record read_exported_user(xml_body_element element) {
     return record;
 }
 
+static std::optional<stored_password> imported_password(pbx_api& pbx, xml_body_element element,
+                                                        const user_record* before) {
+    const text password = element.attribute("pwd");
+    if (password != hidden_password)
+        return pbx.secrets().encipher(password);
+    if (const text stored = element.attribute("pwdx"))
+        return bytes_of_hex<stored_password>(stored);
+    return before ? before->password : std::nullopt;
+}
+
+static void keep_unexported_values(user_record& record, const user_record& before) {
+    if (str::contains(record.phone, hidden_password))
+        record.phone = before.phone;
+    record.rep = before.rep;
+    record.phys = before.phys;
+    record.other_attributes = before.other_attributes;
+    if (std::erase(record.devices, device_record{.hw = before.hw_id}))
+        record.hw_id = before.hw_id;
+}
+
 const char* import_object(pbx_api& pbx, xml_body_element element) {
     if (!is_open_for_changes(pbx))
         return pbx_not_started;
@@ -70,26 +90,13 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
         return "cn already exists";
 
     // A user who had a password must not come back without one.
-    if (const text password = element.attribute("pwd"); !password.empty()) {
-        if (password != hidden_password)
-            record.password = pbx.secrets().encipher(password);
-        else if (const text stored = element.attribute("pwdx"))
-            record.password = bytes_of_hex<stored_password>(stored);
-        else if (before)
-            record.password = before->password;
+    if (!element.attribute("pwd").empty()) {
+        record.password = imported_password(pbx, element, before);
         if (!record.password)
             return pbx_password_not_set;
     }
-
-    if (before && str::contains(record.phone, hidden_password))
-        record.phone = before->phone;
-    if (before) { // an export doesn't have these values
-        record.rep = before->rep;
-        record.phys = before->phys;
-        record.other_attributes = before->other_attributes;
-        if (std::erase(record.devices, device_record{.hw = before->hw_id}))
-            record.hw_id = before->hw_id;
-    }
+    if (before)
+        keep_unexported_values(record, *before);
     // An object that already holds the number keeps it. Import this one all the same: the export
     // may give the holder another number later.
     record.gives_way = has_duplicate(pbx, of_guid ? of_guid->cn() : record.cn, record);

@@ -58,8 +58,9 @@ private:
     void notify_members(const mcu_share& share);
 };
 
-// Shared by the object and its participants, which may outlive the object by one handler. A room is
-// listed while it has members, and lives while one of them holds it.
+// Shared by the object and its participants: a participant may still need it while the handler runs
+// that has deleted the object. A room is listed while it has members, and exists until the last of
+// them drops its room_ptr.
 class conference_rooms {
 public:
     using room_ptr = std::shared_ptr<pbx_conference_room>;

@@ -65,7 +65,8 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
     if (is_old)
         return false;
     release_ids(of);
-    if (of.versions.empty()) // otherwise this is our own last change, made before a deletion
+    // With a version left, this reports our last change before a deletion, which is still under way.
+    if (of.versions.empty())
         of.deletes = false;
     return true;
 }

@@ -46,7 +46,7 @@ public:
 
     // The following operations report the mobile's actions to the other party.
     void alert(sig_event_alert alert);
-    void wait(); // tells the caller that the user has another call
+    void wait(); // notifies the caller that the user has another call
     // Answers the caller, or retrieves the held party; the leg must be paired.
     void connect(sig_event_conn conn = {});
     void hang_up(const cause_ie& cause = {});

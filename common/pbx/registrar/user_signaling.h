@@ -25,7 +25,7 @@ public:
     // The registration exists from RAS_REGISTRATION_UP to _DOWN. `changed` is called for both.
     void open_registration(signaling_config config, std::function<void()> changed = {});
 
-    void remove_registration(); // notifies the observer of a line
+    void remove_registration(); // if this is a line, also notifies its observer
     void forget_observer();
 
 private:

@@ -65,8 +65,8 @@ void leave_call(pbx_connector_api& transferring) {
     transferring.xmit(sig_event_rel{.transfer = true});
 }
 
-// Releases a party without any other leg: the phones that rang for it may have refused while it
-// still had its old peer.
+// Releases a party whose peer has left the call. Phones that were ringing for the party may have
+// refused before, when the party still had that peer.
 void release_if_alone(pbx_connector_api& party) {
     if (!party.links().far_leg() && !pbx_transfering::of(party))
         party.release();

@@ -63,7 +63,8 @@ private:
         void find_last(uint64_t changed);
 
         static constexpr uint64_t nobody = UINT64_MAX;
-        // Only the max_peers oldest members count. These are the last of them, and the next member.
+        // In a group with more than max_peers members, only the oldest count. `last_` is the last
+        // member that counts, `next_` the first that doesn't.
         uint64_t last_ = nobody, next_ = nobody;
     };
 

@@ -54,13 +54,13 @@ xml_element_stream::outcome xml_element_stream::end_markup() {
     const std::string_view all = markup();
     if (all.starts_with("<!") || all.starts_with("<?"))
         return outcome::none;
-    const bool closes = all.starts_with("</"), is_empty = all.ends_with("/>");
+    const bool closes = all.starts_with("</"), is_empty = all.ends_with("/>"); // </a> or <a/>
     const size_t start = closes ? 2 : 1;
     const std::string_view name = all.substr(start, all.find_first_of(" \t\r\n/>", start) - start);
     broken_ = complete_ || (closes && (open_.empty() || open_.back() != name));
     if (broken_)
         return outcome::none;
-    if (!closes && open_.size() == 1)
+    if (!closes && open_.size() == 1) // a child of the top element begins
         element_ = markup_;
     if (closes)
         open_.pop_back();

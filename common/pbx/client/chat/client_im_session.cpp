@@ -112,7 +112,7 @@ void pbx_client_im_session::add_caller(pbx_im_session& offered) {
     add(std::make_unique<party>(im_direction::incoming), {}, {}).attach(offered);
 }
 
-// Doesn't tell the other parties.
+// Removes a party without notifying the others.
 void pbx_client_im_session::remove(party& leaving) {
     party_ptr taken = std::move(parties_.extract(leaving.id()).mapped());
     report_removal(leaving);
@@ -189,7 +189,7 @@ void pbx_client_im_session::state_changed(party& changed) {
     follow_state();
     each(
         [this](party& other) {
-            if (has_participants_for(other))
+            if (is_connected_besides(other))
                 send_participants(other);
         },
         &changed);
@@ -197,13 +197,13 @@ void pbx_client_im_session::state_changed(party& changed) {
 
 // ---- The list of other participants, for each party
 
-static bool is_connected_other(const pbx_client_im_call& other, const pbx_client_im_call& than) {
-    return &other != &than && other.state() == im_state::connected;
+static bool is_connected_other(const pbx_client_im_call& other, const pbx_client_im_call& one) {
+    return &other != &one && other.state() == im_state::connected;
 }
 
-bool pbx_client_im_session::has_participants_for(const party& than) const {
+bool pbx_client_im_session::is_connected_besides(const party& one) const {
     return std::ranges::any_of(
-        parties_, [&](const auto& each) { return is_connected_other(*each.second, than); });
+        parties_, [&](const auto& each) { return is_connected_other(*each.second, one); });
 }
 
 void pbx_client_im_session::send_participants(party& to) const {
@@ -221,7 +221,7 @@ void pbx_client_im_session::send_participants(party& to) const {
 void pbx_client_im_session::send_chat_state(party& joined) const {
     if (!subject_.empty())
         joined.send({.sender = own_name(), .subject = subject_});
-    if (has_participants_for(joined))
+    if (is_connected_besides(joined))
         send_participants(joined);
     for (const std::string& url : meetings_.urls())
         joined.send({.sender = own_name(), .message = url});

@@ -59,7 +59,7 @@ private:
     void each(Visit visit, const party* except = nullptr) const;
     void send_to_all(const fty_event_im_message& message, const party* except = nullptr) const;
     void send_chat_state(party& joined) const;
-    bool has_participants_for(const party& than) const; // true if other parties are connected
+    bool is_connected_besides(const party& one) const; // true if other parties are connected
     void send_participants(party& to) const;
 
     void follow_state();
