@@ -97,6 +97,17 @@ std::vector<sip_call_route::proxy_addr> sip_call_route::proxy_addrs() const {
     return addrs;
 }
 
+// Skips the addresses that have failed. Returns null after the last one.
+sip_client* sip_call_route::make_endpoint_at_next(const std::vector<proxy_addr>& proxies,
+                                                  const text& aor) {
+    while (proxy_retries_ < proxies.size() && proxies[proxy_retries_].failed)
+        ++proxy_retries_;
+    if (proxy_retries_ == proxies.size())
+        return nullptr;
+    const proxy_addr& proxy = proxies[proxy_retries_];
+    return &make_direct_endpoint(aor, proxy.addr, proxy.host->name);
+}
+
 // A gateway's calls go to its proxies or, without a proxy, to the host in the dialled URI.
 sip_client* sip_call_route::find_direct_endpoint() {
     const sip_signaling& sig_app = call_.sig_app;
@@ -118,14 +129,8 @@ sip_client* sip_call_route::find_direct_endpoint() {
         return nullptr;
     }
 
-    if (const std::vector<proxy_addr> known = proxy_addrs(); !known.empty()) {
-        while (proxy_retries_ < known.size() && known[proxy_retries_].failed)
-            ++proxy_retries_;
-        if (proxy_retries_ == known.size())
-            return nullptr;
-        const proxy_addr& proxy = known[proxy_retries_];
-        return &make_direct_endpoint(aor, proxy.addr, proxy.host->name);
-    }
+    if (const std::vector<proxy_addr> proxies = proxy_addrs(); !proxies.empty())
+        return make_endpoint_at_next(proxies, aor);
     if (next_hop.host.empty())
         next_hop = destination;
     else

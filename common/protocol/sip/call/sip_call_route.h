@@ -81,6 +81,7 @@ private:
     };
 
     std::vector<proxy_addr> proxy_addrs() const; // in the order in which this call tries them
+    sip_client* make_endpoint_at_next(const std::vector<proxy_addr>& proxies, const text& aor);
     sip_client* find_direct_endpoint();
     sip_client& make_endpoint(const text& aor, const sip_socket_addr& to, const text& host);
     sip_client& make_direct_endpoint(const text& aor, sip_socket_addr to, const text& host);

@@ -118,9 +118,9 @@ void sip_call::process_event(sip_side from, event& e) {
     const call_transition& transition = from_app ? step->from_app : step->towards_app;
     if (released_ || !transition.in.has(state_)) {
         note_not_handled(*this, e, from);
-        // If this call was joined with a new call, it also gets the SIG_ALERT and SIG_CONN of that
-        // call. The exchange has already taken the channels in these events, and the peer may be
-        // waiting for them.
+        // When two calls are joined, a connected call also gets the SIG_ALERT or SIG_CONN of the
+        // other one. The event doesn't fit the state, but the channels in it have already been
+        // handled, so the peer may be waiting for an offer or answer.
         if (from_app && concerns_channels(e) && client_ && talking.has(state_))
             sip_send_media(*this);
         return;

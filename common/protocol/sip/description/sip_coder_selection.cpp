@@ -128,13 +128,15 @@ void sip_settle_keying(channels& offer, channels& answer, const sip_keying_rules
     const bool prefers_dtls = keying == srtp_keying::dtls_sdes || keying == srtp_keying::dtls;
     const bool both_sdes = offers_sdes && answer.key.suite;
     const bool both_dtls = offers_dtls && channels_has_fingerprint(answer);
+    const bool takes_dtls = !impossible && (prefers_dtls || !both_sdes);
+    const bool takes_sdes = !impossible && both_sdes && !(prefers_dtls && both_dtls);
 
-    if (impossible || (both_sdes && !prefers_dtls)) {
+    if (!takes_dtls) {
         channels_remove_fingerprints(offer);
         if (rules.own_fingerprint)
             channels_remove_fingerprints(answer);
     }
-    if (impossible || !both_sdes || (prefers_dtls && both_dtls)) {
+    if (!takes_sdes) {
         offer.key = {};
         if (rules.own_key)
             answer.key = {};

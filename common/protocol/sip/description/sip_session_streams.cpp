@@ -52,42 +52,48 @@ static std::string address_line(const std::vector<std::string>& sections) {
     return {};
 }
 
+// Returns the kind of section that belongs to the peer's media line. An offer of fax alone takes
+// the place of the audio, and one of audio alone that of the fax (RFC 3264, section 8.3.3).
+std::string sip_session_streams::kind_for(const sip_media_line& there,
+                                          const std::vector<std::string>& offer) const {
+    const auto has_line = [&](const char* kind) {
+        return std::ranges::any_of(streams_,
+                                   [&](const stream& each) { return each.line.kind == kind; });
+    };
+    const auto offers = [&](const char* kind) {
+        return std::ranges::any_of(
+            offer, [&](const std::string& section) { return section.starts_with(kind); });
+    };
+    if (there.kind == "m=audio" && !offers("m=audio") && !has_line("m=image"))
+        return "m=image";
+    if (there.kind == "m=image" && !offers("m=image") && !has_line("m=audio"))
+        return "m=audio";
+    return there.kind;
+}
+
 // Puts our sections in the order of the peer's media lines. A section prefers a line that agrees
 // with it about SRTP.
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
     std::ranges::for_each(own, sip_sdp_text::end_last_line);
     const std::string address = address_line(own);
-    // An offer of fax alone takes the place of the audio, and one of audio alone that of the fax
-    // (RFC 3264, section 8.3.3).
-    const auto is_new = [&](const char* kind) {
-        return std::ranges::none_of(streams_,
-                                    [&](const stream& there) { return there.line.kind == kind; });
-    };
-    const auto offers = [&](const char* kind) {
-        return std::ranges::any_of(
-            own, [&](const std::string& section) { return section.starts_with(kind); });
-    };
-    const bool fax_alone = !answer && is_new("m=image") && !offers("m=audio"),
-               audio_alone = !answer && is_new("m=audio") && !offers("m=image");
-    const auto kind_at = [&](const sip_media_line& there) -> std::string {
-        if (fax_alone && there.kind == "m=audio")
-            return "m=image";
-        return audio_alone && there.kind == "m=image" ? "m=audio" : there.kind;
-    };
+    std::vector<std::string> kinds;
+    for (const stream& there : streams_)
+        kinds.push_back(answer ? there.line.kind : kind_for(there.line, own));
+
     std::vector<std::string> arranged(streams_.size());
-    const auto place = [&](bool any_profile) {
+    enum class srtp : bool { must_agree, may_differ };
+    const auto place = [&](srtp rule) {
         for (size_t i = 0; i < streams_.size(); ++i) {
             const sip_media_line& there = streams_[i].line;
             const bool can_answer =
                 there.is_open() && (streams_[i].is_known || from == source::other_side);
             if (!arranged[i].empty() || (answer && !can_answer))
                 continue;
-            const std::string kind = kind_at(there);
-            const bool fits_any = any_profile || kind != there.kind; // the first offer takes it
+            const bool may_differ = rule == srtp::may_differ || kinds[i] != there.kind;
             const auto found = std::ranges::find_if(own, [&](const std::string& section) {
                 const sip_media_line here(section);
-                return here.kind == kind && (fits_any || here.is_srtp() == there.is_srtp()) &&
+                return here.kind == kinds[i] && (may_differ || here.is_srtp() == there.is_srtp()) &&
                        (!answer || here.is_open());
             });
             if (found == own.end())
@@ -96,9 +102,9 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
             own.erase(found);
         }
     };
-    place(false);
+    place(srtp::must_agree);
     if (!answer || std::ranges::all_of(arranged, &std::string::empty))
-        place(true);
+        place(srtp::may_differ);
     for (size_t i = 0; i < streams_.size(); ++i)
         if (arranged[i].empty())
             arranged[i] = streams_[i].line.refused() + address; // 0.0.0.0 would mean hold

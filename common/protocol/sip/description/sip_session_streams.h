@@ -55,6 +55,7 @@ private:
     };
 
     bool fits(const std::vector<std::string>& own, role as) const;
+    std::string kind_for(const sip_media_line& there, const std::vector<std::string>& offer) const;
     void arrange(std::vector<std::string>& own, source from, role as) const;
 
     std::vector<stream> streams_;

@@ -120,7 +120,8 @@ private:
 
     hold app_holds() const { return has_new_party_ ? hold::no : app_; }
     void peer_does(peer what);
-    void follow_change(sdp::direction before); // must follow each change of what one side does
+    void follow_change(sdp::direction before); // call this after each change of what one side does;
+                                               // `before` is the former mode()
     void peer_holds(peer how);
     void peer_offers_to_talk();
     void held_peer_retrieves();

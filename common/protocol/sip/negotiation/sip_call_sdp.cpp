@@ -81,6 +81,14 @@ sdp::options sip_call_sdp::options() const {
                                : sip_sdp_text(descriptions_.app.sdp.view()).has_optional_key(),
         .variants = descriptions_.peer.variants};
 
+    limit_keying(how);
+    return how;
+}
+
+// An offer has the keying methods of the settings, and an answer the one that was chosen.
+void sip_call_sdp::limit_keying(sdp::options& how) const {
+    const channels &app = descriptions_.app.record, &peer = descriptions_.peer.record;
+    const bool answer = descriptions_.app.answers();
     if (!answer && call_.channel()) {
         const uint8_t keying = call_.channel()->preferences.general().keying;
         const bool plain = keying == srtp_keying::no_srtp;
@@ -90,7 +98,6 @@ sdp::options sip_call_sdp::options() const {
         how.no_sdes = app.key.suite != peer.key.suite;
         how.no_fingerprint = app.key.suite && !how.no_sdes;
     }
-    return how;
 }
 
 static bool has_only_unknown_audio(const channels& record) {

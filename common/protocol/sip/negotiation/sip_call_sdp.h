@@ -37,6 +37,7 @@ private:
     sdp::direction direction_now() const;
     uint32_t srtp_streams() const;
     sdp::options options() const;
+    void limit_keying(sdp::options& how) const;
     std::string origin() const;
     text fitted(sip_sdp_text description, sip_session_streams::source from) const;
     bool app_tells_direction() const; // true if the call layer's SDP text has the current direction

@@ -153,9 +153,9 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
         return result::no_change;
     }
     const sip_channel* channel = call_.channel();
-    if (fax && call_.app_media.type() == channels_type::relay && channel &&
-        !channel->preferences.accepts_fax() && !channels_has_audio(record_) &&
-        !channel->media.encrypted())
+    const bool relays_no_fax = call_.app_media.type() == channels_type::relay && channel &&
+                               !channel->preferences.accepts_fax() && !channel->media.encrypted();
+    if (fax && relays_no_fax && !channels_has_audio(record_))
         return result::rejected;
     return {};
 }
