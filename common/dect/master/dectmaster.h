@@ -94,9 +94,13 @@ private:
     void apply_call_options();
     bool restart_is_needed() const;
     void update_database();
-    void update_pari(bool is_new);
+    bool update_pari();
+    void update_monitors(bool is_new);
+    void update_gatekeeper(bool pari_changed);
     void update_mobility();
     void update_radios();
+    void update_mirror(bool is_new);
+    void update_endpoints(bool is_new);
 
     const uint32_t started_ = kernel::get_uptime();
     master_options options_{this};

@@ -50,6 +50,8 @@ bool dectmaster::cmd(bool is_new, arguments args) {
     log_.set_mask(options_.trace, options_.trace_mask.value());
     apply_call_options();
     options_.users_per_sec.set(std::clamp<uint32_t>(options_.users_per_sec, 1, 500));
+    if (options_.response_timeout)
+        options_.response_timeout.set(std::clamp<uint32_t>(options_.response_timeout, 3, 10));
     if (is_new)
         start(args);
     else if (restart_is_needed())
@@ -59,28 +61,17 @@ bool dectmaster::cmd(bool is_new, arguments args) {
         options_.allow_rtp_dtmf.set(false);
         options_.dtmf_as_keypad.set(true);
     }
+
     update_database();
-    update_pari(is_new);
-    if (options_.response_timeout)
-        options_.response_timeout.set(std::clamp<uint32_t>(options_.response_timeout, 3, 10));
+    const bool pari_changed = update_pari();
+    if (pari_changed && !is_new)
+        reset_required = true;
+    update_monitors(is_new);
+    update_gatekeeper(pari_changed);
     update_mobility();
     update_radios();
-
-    if (!primary_.exists() && !mirror_.exists())
-        options_.pri_ip.clear_changed();
-    if (role_.mode() != master_mode::mirror)
-        mirror_.release();
-    else if (!is_new && options_.mode.changed())
-        mirror_.activate();
-    if (options_.reg_system_password.changed()) {
-        endpoints_.update_keys();
-        trunks_.update_keys();
-    }
-    if (is_new || any_changed(options_.em_reg_name, options_.em_reg_number))
-        endpoints_.rebuild_emergency();
-    if (context_.trunk_mode() && context_.neighbours.trunks && !is_new &&
-        !trunks_.apply_configuration())
-        reset_required = true;
+    update_mirror(is_new);
+    update_endpoints(is_new);
     clear_changed(options_.id, options_.prot, options_.pbx);
     return !reset_required;
 }
@@ -175,15 +166,19 @@ void dectmaster::update_database() {
                                 .short_busy_tone = options_.short_busy_tone});
 }
 
-// PARI: all radios of a system share one identity, which a master must assign.
-void dectmaster::update_pari(bool is_new) {
+// PARI: all radios of a system share one identity, which a master must assign. Returns true if that
+// was switched on or off.
+bool dectmaster::update_pari() {
     dect_roles roles = context_.users.roles();
     if (role_.deploying() || (role_.member_ && !role_.may_join_))
         options_.pari_active.set(true);
-    const bool pari_changed = options_.pari_active != roles.pari_active;
+    const bool has_changed = options_.pari_active != roles.pari_active;
     roles.pari_active = options_.pari_active;
     context_.users.set_roles(roles);
+    return has_changed;
+}
 
+void dectmaster::update_monitors(bool is_new) {
     const master_state_monitor::changes changes{.id = options_.id.changed(),
                                                 .protocol = options_.prot.changed(),
                                                 .pbx = options_.pbx.changed()};
@@ -193,9 +188,11 @@ void dectmaster::update_pari(bool is_new) {
         change_.monitors().notify(&master_state_monitor::pbx_type_changed, options_.pbx_kind());
         gatekeeper_.verify_all();
     }
-    if (pari_changed && !is_new)
-        reset_required = true;
-    gatekeeper_.update_unconfigured(roles.master && (options_.pari_active || !role_.member_),
+}
+
+void dectmaster::update_gatekeeper(bool pari_changed) {
+    gatekeeper_.update_unconfigured(context_.users.roles().master &&
+                                        (options_.pari_active || !role_.member_),
                                     pari_changed || options_.mode.changed());
     if (pari_changed) {
         gatekeeper_.verify_all();
@@ -224,6 +221,27 @@ void dectmaster::update_radios() {
     if (any_changed(o.search_enable, o.search_server, o.search_user, o.search_pwd, o.search_base,
                     o.search_name_attrs, o.search_num_attrs, o.conf_unit_number, o.record))
         radios_.send_info();
+}
+
+void dectmaster::update_mirror(bool is_new) {
+    if (!primary_.exists() && !mirror_.exists())
+        options_.pri_ip.clear_changed();
+    if (role_.mode() != master_mode::mirror)
+        mirror_.release();
+    else if (!is_new && options_.mode.changed())
+        mirror_.activate();
+}
+
+void dectmaster::update_endpoints(bool is_new) {
+    if (options_.reg_system_password.changed()) {
+        endpoints_.update_keys();
+        trunks_.update_keys();
+    }
+    if (is_new || any_changed(options_.em_reg_name, options_.em_reg_number))
+        endpoints_.rebuild_emergency();
+    if (context_.trunk_mode() && context_.neighbours.trunks && !is_new &&
+        !trunks_.apply_configuration())
+        reset_required = true;
 }
 
 } // namespace tarv_os

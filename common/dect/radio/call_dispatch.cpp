@@ -180,34 +180,38 @@ void call_dispatch::hand_over(master_offer& offer, const event& request) {
 
 void call_dispatch::call_handset(master_offer& offer) {
     using turn = dectradio_call::turn;
-    turn when = turn::now;
-    dectradio_call* to = find_call(offer.ipei, std::mem_fn(&dectradio_call::has_air_leg));
-    if (!to && (to = find_call(offer.ipei, std::mem_fn(&dectradio_call::has_postponed_legs))))
-        when = turn::postponed;
-    if (!to && !offer.is_listed())
+    const auto give_to = [&](dectradio_call& call, turn when) {
+        call.offer(offer.registration, std::move(offer.setup), std::move(offer.entity), when);
+    };
+    if (dectradio_call* active = find_call(offer.ipei, std::mem_fn(&dectradio_call::has_air_leg)))
+        return give_to(*active, turn::now);
+    if (dectradio_call* waiting =
+            find_call(offer.ipei, std::mem_fn(&dectradio_call::has_postponed_legs)))
+        return give_to(*waiting, turn::postponed);
+    if (!offer.is_listed())
         return refuse(offer.registration.listen_call(), cause_not_member);
 
-    const auto moved = std::ranges::find_if(
+    const auto moving = std::ranges::find_if(
         handovers_, [&](const auto& each) { return each->ipei() == offer.ipei; });
-    if (!to && moved != handovers_.end()) {
-        when = turn::postponed;
-        to = (*moved)->waiting_call;
-        if (to && to->has_ended())
-            to = nullptr;
+    if (moving == handovers_.end())
+        return give_to(add_call_for(offer), turn::now);
+    // The handset is moving to this radio in a call, and gets the offer afterwards.
+    dectradio_call* waiting = (*moving)->waiting_call;
+    if (!waiting || waiting->has_ended()) {
+        waiting = &add_call_for(offer);
+        if (waiting->attach_handover_out(**moving))
+            (*moving)->waiting_call = waiting;
     }
-    if (!to) {
-        // A registration for broadcasts only receives calls. The handset's own calls go over the
-        // ordinary registration.
-        dectradio_reg_if* const ordinary =
-            parts_.radio.masters.find(offer.registration.reference());
-        to =
-            &add_call(ordinary ? *ordinary : offer.registration,
-                      {.ipei = offer.ipei,
-                       .display = offer.handset ? offer.handset->display() : displaying_handset()});
-        if (moved != handovers_.end() && to->attach_handover_out(**moved))
-            (*moved)->waiting_call = to;
-    }
-    to->offer(offer.registration, std::move(offer.setup), std::move(offer.entity), when);
+    give_to(*waiting, turn::postponed);
+}
+
+// A registration for broadcasts only receives calls. The handset's own calls go over the ordinary
+// registration.
+dectradio_call& call_dispatch::add_call_for(const master_offer& offer) {
+    dectradio_reg_if* const ordinary = parts_.radio.masters.find(offer.registration.reference());
+    return add_call(ordinary ? *ordinary : offer.registration,
+                    {.ipei = offer.ipei,
+                     .display = offer.handset ? offer.handset->display() : displaying_handset()});
 }
 
 // ---- For the administration

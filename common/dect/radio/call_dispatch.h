@@ -33,6 +33,7 @@ private:
     void hand_over(master_offer& offer, const event& request);
     bool replace_leg(master_offer& offer, const event& transfer);
     void call_handset(master_offer& offer);
+    dectradio_call& add_call_for(const master_offer& offer);
     bool begin_handover(dectradio_reg_if& registration, std::string_view ipei,
                         std::unique_ptr<facility_entity>& entity, sig_event_setup& setup);
 

@@ -39,33 +39,39 @@ bool dectfty_call::is_alone(const leg* but) const {
 void dectfty_call::radio_event(leg* from, event e) {
     if (retired())
         return;
-    const bool released = e.is<sig_event_rel>();
-    if (auto* rel = e.as<sig_event_rel>()) {
-        if (is_alone(from)) {
-            if (from)
-                legs.remove(*from);
-            return end();
-        }
-        dectmaster_ep* const endpoint = get_ep();
-        if (unconfirmed_ && rel->cause.value() == cause_answered_elsewhere && legs.setup() &&
-            endpoint) {
-            legs.release_selected();
-            return module_.master().start_radio_legs(*this, endpoint, *legs.setup(),
-                                                     legs.facilities());
-        }
-    } else if (from && e.is<sig_event_disc>()) {
+    if (auto* rel = e.as<sig_event_rel>())
+        return leg_released(from, std::move(*rel));
+    if (from && e.is<sig_event_disc>())
         return from->send(sig_event_rel{});
-    } else if (from && !legs.selected() && e.is<sig_event_alert, sig_event_conn>()) {
-        select_leg(*from, e.is<sig_event_conn>() || sig_media_of(e)->channels);
-    }
-    if (from && e.is<sig_event_alert, sig_event_conn>())
+    if (from && e.is<sig_event_alert, sig_event_conn>()) {
+        if (!legs.selected())
+            select_leg(*from, e.is<sig_event_conn>() || sig_media_of(e)->channels);
         rings_ = e.is<sig_event_alert>();
+    }
     user_event(std::move(e));
-    if (!released || retired() || !is_alone(from))
-        return;
-    if (from) // the PBX's side has already ended
+}
+
+void dectfty_call::leg_released(leg* from, sig_event_rel rel) {
+    if (!is_alone(from)) {
+        if (offer_after_move(rel.cause))
+            return;
+        user_event(std::move(rel));
+        if (retired() || !is_alone(from))
+            return;
+    }
+    if (from)
         legs.remove(*from);
     end();
+}
+
+// If the handset has moved to another radio before it sent media, the call is offered there, too.
+bool dectfty_call::offer_after_move(const cause_ie& cause) {
+    dectmaster_ep* const endpoint = get_ep();
+    if (!unconfirmed_ || cause.value() != cause_answered_elsewhere || !legs.setup() || !endpoint)
+        return false;
+    legs.release_selected();
+    module_.master().start_radio_legs(*this, endpoint, *legs.setup(), legs.facilities());
+    return true;
 }
 
 void dectfty_call::select_leg(leg& chosen, bool has_media) {

@@ -50,6 +50,8 @@ private:
                           const std::optional<std::string>& argument) override;
 
     bool is_alone(const leg* but) const; // has no PBX side and no leg except `but`
+    void leg_released(leg* from, sig_event_rel rel);
+    bool offer_after_move(const cause_ie& cause);
     void select_leg(leg& chosen, bool has_media);
     void release_offered(const cause_ie& cause);
     void ask_for_media();

@@ -4,18 +4,20 @@ namespace tarv_os {
 
 mirror_step decide(const mirror_side& own, const mirror_side& other) {
     const bool active = own.state == mirror_state::active;
+    // If both are active, the one that was activated last stays active.
     if (other.state == mirror_state::active)
         return active && own.active_since > other.active_since ? mirror_step::none
                                                                : mirror_step::deactivate;
     if (active)
         return mirror_step::try_to_activate;
+
+    // If none is active, the one that was activated first takes over.
     if (own.active_since == other.active_since)
         return own.serial_number > other.serial_number ? mirror_step::try_to_activate
                                                        : mirror_step::none;
-    if (!own.active_since || !other.active_since)
-        return own.active_since ? mirror_step::try_to_activate : mirror_step::deactivate;
-    return own.active_since < other.active_since ? mirror_step::try_to_activate
-                                                 : mirror_step::deactivate;
+    const bool is_first =
+        own.active_since && (!other.active_since || own.active_since < other.active_since);
+    return is_first ? mirror_step::try_to_activate : mirror_step::deactivate;
 }
 
 } // namespace tarv_os

@@ -136,9 +136,9 @@ void running_trunk::address(sig_event_setup& setup) const {
     setup.port = gk_port;
 }
 
-bool trunk_table::any_healthy(bool primary) const {
+bool trunk_table::any_healthy(trunk_use which) const {
     return std::ranges::any_of(trunks_, [&](const running_trunk& each) {
-        return each.primary == primary && each.is_healthy();
+        return each.primary == (which == trunk_use::primary) && each.is_healthy();
     });
 }
 
@@ -221,28 +221,29 @@ void trunk_table::notify_observers() {
 }
 
 void trunk_table::trunk_down(running_trunk& trunk) {
-    const bool primary = trunk.primary;
     if (master_.options.trunk_log)
         master_.log.send(log_event_alarm{
             .code = trunk_alarm,
             .message =
-                lib_string("%s trunk (%a:%i:%i) is down.", primary ? "Primary" : "Redundant",
+                lib_string("%s trunk (%a:%i:%i) is down.", trunk.primary ? "Primary" : "Redundant",
                            trunk.addr, trunk.local_port ? trunk.local_port : 1720, trunk.gk_port),
             .source = alarm_source(master_, trunk)});
 
     const auto move_handsets = [&] {
         master_.pace.start(master_.pace.running() ? nullptr : trunk.stack());
     };
-    if (in_use_ == trunk_use::primary)
-        any_healthy(true) ? move_handsets() : use_redundant();
-    else if (primary && supervision_.running() && !any_healthy(true))
-        supervision_.stop();
-    else if (!primary && any_healthy(false))
+    if (in_use_ == trunk_use::primary) {
+        any_healthy(trunk_use::primary) ? move_handsets() : use_redundant();
+    } else if (trunk.primary) { // not in use, but the handsets may be about to return to it
+        if (supervision_.running() && !any_healthy(trunk_use::primary))
+            supervision_.stop();
+    } else if (any_healthy(trunk_use::redundant)) {
         move_handsets();
-    else if (!primary && any_healthy(true))
+    } else if (any_healthy(trunk_use::primary)) {
         use_primary();
-    else if (!primary)
+    } else {
         master_.pace.start();
+    }
     notify_observers();
 }
 
@@ -251,7 +252,8 @@ void trunk_table::trunk_up(running_trunk& trunk) {
     const bool stands_by =
         master_.role.mode() == master_mode::standby && !master_.role.taken_over();
     clear_alarm(trunk);
-    if (in_use_ == trunk_use::redundant && (!any_healthy(false) || (stands_by && primary))) {
+    if (in_use_ == trunk_use::redundant &&
+        (!any_healthy(trunk_use::redundant) || (stands_by && primary))) {
         use_primary();
     } else {
         if (in_use_ == trunk_use::redundant && primary && master_.options.prio_primary &&
@@ -265,7 +267,8 @@ void trunk_table::trunk_up(running_trunk& trunk) {
 // ---- Switching between primary and redundant trunks
 
 bool trunk_table::may_switch_back() const {
-    return in_use_ == trunk_use::redundant && master_.role.acting() && any_healthy(true);
+    return in_use_ == trunk_use::redundant && master_.role.acting() &&
+           any_healthy(trunk_use::primary);
 }
 
 void trunk_table::switch_to_primary() {

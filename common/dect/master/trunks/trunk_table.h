@@ -81,7 +81,7 @@ private:
     void trunk_up(running_trunk& trunk);
     void use_primary();
     void use_redundant();
-    bool any_healthy(bool primary) const;
+    bool any_healthy(trunk_use which) const;
     void clear_alarm(const running_trunk& trunk);
     void notify_observers();
 

@@ -38,31 +38,48 @@ void recall_menu::wait_for_digit() {
     digit_timer_.start(digit_time);
 }
 
-void recall_menu::recall() {
+// Does so if the handset has no other party: it is dialling, or the party has hung up.
+bool recall_menu::return_to_held_call() {
     radio_master_leg* const active = parts_.legs.active();
     radio_master_leg* const held = parts_.legs.newest(leg_place::held);
+    if (!held || parts_.legs.conference())
+        return false;
+    if (active) {
+        if (!is_new(*active) && active->state() != master_leg_state::disc_in)
+            return false;
+        parts_.calls.release(*active);
+    }
+    parts_.calls.activate(held);
+    parts_.waiting.announce_soon();
+    return true;
+}
+
+// With a single call, the user can also dial a second number at once.
+void recall_menu::open() {
+    wait_for_digit();
+    const radio_master_leg* const active = parts_.legs.active();
+    const bool is_only_call =
+        active && !parts_.legs.any({leg_place::held}) && !parts_.legs.any({leg_place::waiting});
+    if (is_only_call && active->state() == master_leg_state::connected && parts_.calls.consult())
+        state_ = state::consulting;
+}
+
+void recall_menu::recall() {
+    const radio_master_leg* const active = parts_.legs.active();
     switch (state_) {
     case state::idle:
-        if (held && !parts_.legs.conference() &&
-            (!active || is_new(*active) || active->state() == master_leg_state::disc_in)) {
-            if (active)
-                parts_.calls.release(*active);
-            parts_.calls.activate(held);
-            parts_.waiting.announce_soon();
-        } else if (!parts_.dials_anonymously) {
-            wait_for_digit();
-            if (!held && !parts_.legs.any({leg_place::waiting}) && active &&
-                active->state() == master_leg_state::connected && parts_.calls.consult())
-                state_ = state::consulting;
-        }
+        if (!return_to_held_call() && !parts_.dials_anonymously)
+            open();
         break;
     case state::pressed:
-    case state::consulting:
-        if ((active && active->established()) || (held && (!active || is_new(*active))))
+    case state::consulting: {
+        const bool dials = !active || is_new(*active);
+        if (dials ? parts_.legs.any({leg_place::held}) : active->established())
             open_transfer();
         else
             wait_for_digit();
         break;
+    }
     case state::transfers:
     case state::deflects:
         leave();

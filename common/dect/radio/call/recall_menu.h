@@ -36,6 +36,8 @@ private:
         transfers,  // will transfer the newest held call to the dialled number
         deflects    // will deflect the oldest waiting call to the dialled number
     };
+    bool return_to_held_call();
+    void open();
     void wait_for_digit();
     void expect_number(state what, radio_master_leg& leg);
     void open_transfer();

@@ -171,7 +171,7 @@ void handset_subscriptions::add_anonymous(const handset_entry& received, context
     } else if (handset->is_anonymous()) {
         if (is_newer(received, *handset))
             database_.handsets.update_anonymous(*handset, agreed, received.time_stamp);
-    } else {
+    } else { // the handset's user may be about to lose it
         constexpr uint32_t first_wait = 250;
         creators_.push_front(std::make_unique<dectusers_delayed_anon_creator>(
             database_.self, agreed, [this](auto& creator) { try_again(creator); }, first_wait));
