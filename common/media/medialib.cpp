@@ -158,7 +158,8 @@ void medialib::media_unbind_complete() {
 // ---- Closing
 
 bool medialib::media_close() {
-    if (current_ == owned_ && !offered_) {
+    const bool uses_own = current_ == owned_ && !offered_;
+    if (uses_own) {
         if (media_channel* closing = std::exchange(owned_, nullptr))
             closing->close();
         current_ = nullptr;
@@ -167,6 +168,7 @@ bool medialib::media_close() {
     }
     if (media_channel* unused = std::exchange(waiting_, nullptr))
         unused->close();
+    // If the channel is offered, wait for the answer before ending the loan.
     if (std::exchange(close_pending_, true) || offered_)
         return false;
     peer_.send_to_peer(channel_event_media_unbind{});

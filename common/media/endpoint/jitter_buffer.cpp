@@ -152,6 +152,7 @@ byte_view jitter_buffer::next_frame() {
     return there ? byte_view(&ring_[s.offset], s.length) : byte_view();
 }
 
+// Drops or inserts one frame at most after each measurement, so that the user hardly hears it.
 void jitter_buffer::adapt_delay() {
     if (--countdown_ >= measured_frames)
         return;
@@ -162,10 +163,13 @@ void jitter_buffer::adapt_delay() {
     if (countdown_)
         return;
     countdown_ = measured_frames;
-    if (max_fill_ > max_delay_ && min_fill_ > min_delay_)
+    const bool too_long = max_fill_ > max_delay_ && min_fill_ > min_delay_;
+    const bool too_short = min_fill_ < min_delay_;
+    if (too_long)
         ++next_;
-    else if (min_fill_ < min_delay_)
+    else if (too_short)
         insert_silence_ = true;
+    // The next measurement begins with the values that change nothing.
     max_fill_ = min_delay_;
     min_fill_ = max_delay_;
 }

@@ -113,8 +113,9 @@ void ice_agent::connect(candidate_section peer, ice_check_parameters parameters)
                section_text(peer, "REMOTE"));
     if (peer.lite) {
         watch("ICE_LITE");
+        const bool was_controlling = std::exchange(parameters.controlling, true);
         trace_("Peer is a lite implementation%s",
-               std::exchange(parameters.controlling, true) ? "" : ", set role to controlling");
+               was_controlling ? "" : ", set role to controlling");
     }
     timer_.stop();
     peer_ = std::move(peer);

@@ -68,7 +68,7 @@ bool rtp_peer::accept(const source_id& source, verdict judged, proof shown) {
 }
 
 rtp_peer::verdict rtp_peer::judge_audio(const source_id& source, proof shown) {
-    constexpr uint32_t second = 8000;
+    constexpr uint32_t second = 8000; // in time stamps
     if (!current_source_)
         return is_expected(source.at) ? verdict::peer : verdict::peer_after_some_packets;
     if (source.at == current_source_->at || outranks_current(source.at))
@@ -76,14 +76,17 @@ rtp_peer::verdict rtp_peer::judge_audio(const source_id& source, proof shown) {
     if (source.at.addr == current_source_->at.addr || shown == proof::keys || may_be_late())
         return verdict::peer_after_some_packets;
     const uint32_t now = kernel::get_timestamp();
-    const auto since = [now](std::optional<uint32_t>& begin) {
-        return now - begin.emplace(begin.value_or(now));
+    const auto time_since = [now](std::optional<uint32_t>& begin) {
+        if (!begin) // this is the first packet of another source
+            begin = now;
+        return now - *begin;
     };
-    const uint32_t silence = since(silent_since_), absence = since(no_report_since_);
+    const uint32_t silence = time_since(silent_since_), absence = time_since(no_report_since_);
     if (silence < second / 2)
         return verdict::rejected;
-    return absence < 10 * second && source.ssrc != current_source_->ssrc ? verdict::accepted
-                                                                         : verdict::peer;
+    const bool is_gone = absence >= 10 * second;
+    const bool has_moved = source.ssrc == current_source_->ssrc;
+    return is_gone || has_moved ? verdict::peer : verdict::accepted;
 }
 
 // RTCP shows that a silent peer is still there: it has only muted its microphone. Without this

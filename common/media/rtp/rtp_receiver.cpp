@@ -122,8 +122,8 @@ void rtp_receiver::note_loss(uint32_t count) {
     recently_lost_ += count;
 }
 
-// Raises an alarm if too many packets were lost in ten seconds. After a pause there are few new
-// packets to compare with, so up to 500 earlier ones count too.
+// Raises an alarm if more than one packet in 30 was lost in the ten seconds since the first loss.
+// Compares with the last 500 packets at least, so that a single loss after a pause raises no alarm.
 void rtp_receiver::check_loss() {
     constexpr uint32_t usual_packets = 500;
     const uint32_t lost = std::exchange(recently_lost_, 0);

@@ -144,6 +144,18 @@ private:
             line("c=%s", network_address(addr));
     }
 
+    const char* dtls_profile() const {
+        return how_.variants.feedback ? "UDP/TLS/RTP/SAVPF" : "UDP/TLS/RTP/SAVP";
+    }
+
+    // An offer lets the peer choose the roles (RFC 5763). An answer, which has one codec in each
+    // stream, takes the role that is left.
+    const char* dtls_setup() const {
+        if (!how_.one_coder_per_stream)
+            return "actpass";
+        return how_.variants.peer_role == tls_role::client ? "passive" : "active";
+    }
+
     void write_stream(const stream& s) {
         const candidate_section& ice = *candidates_for(s.type, media_);
         const bool must_encrypt = how_.srtp_streams >> s.number & 1;
@@ -156,10 +168,7 @@ private:
         const bool names_dtls = // the profile says that the keys come from DTLS
             dtls && how_.variants.dtls_streams;
         const bool encrypts = dtls || must_encrypt || (sdes && !how_.optional_key);
-        const char* const profile = !encrypts                ? "RTP/AVP"
-                                    : !names_dtls            ? "RTP/SAVP"
-                                    : how_.variants.feedback ? "UDP/TLS/RTP/SAVPF"
-                                                             : "UDP/TLS/RTP/SAVP";
+        const char* const profile = names_dtls ? dtls_profile() : encrypts ? "RTP/SAVP" : "RTP/AVP";
         line("m=%s%s", media_line(s, profile), further_formats(s));
         line("c=%s", network_address(how_.hold_address ? ip_addr{} : s.addr));
         write_rtpmaps(s);
@@ -174,9 +183,7 @@ private:
         if (const auto digest = write_fingerprint(ice.fingerprint); digest && dtls)
             line("a=fingerprint:%s", *digest);
         if (names_dtls)
-            line("a=setup:%s", !how_.one_coder_per_stream                    ? "actpass"
-                               : how_.variants.peer_role == tls_role::client ? "passive"
-                                                                             : "active");
+            line("a=setup:%s", dtls_setup());
         write_rtcp_port(s, ice);
         for (const std::string& way : write_candidates(ice))
             line("a=candidate:%s", way);
