@@ -60,6 +60,11 @@ struct entry_pair {
 
 struct chosen_pairs {
     entry_pair audio, video, collab;
+
+    entry_pair& slot_for(uint16_t coder) {
+        const uint64_t bit = coder_bit(coder);
+        return bit & video_coders ? video : bit & collaboration_coders ? collab : audio;
+    }
 };
 
 chosen_pairs choose_pairs(const channels& peer, const channels& own, bool peers_preference) {
@@ -74,12 +79,11 @@ chosen_pairs choose_pairs(const channels& peer, const channels& own, bool peers_
         for (const coder_entry& other : (peers_preference ? own : peer).coders) {
             const auto pair =
                 peers_preference ? entry_pair{&other, &preferred} : entry_pair{&preferred, &other};
-            const uint64_t bit = coder_bit(pair.own->coder);
-            entry_pair& slot = bit & video_coders           ? chosen.video
-                               : bit & collaboration_coders ? chosen.collab
-                                                            : chosen.audio;
+            entry_pair& slot = chosen.slot_for(pair.own->coder);
+            // A codec that is switched off can't be the first one.
+            const bool is_off = pair.own->flags & coder_entry::off;
             if (!slot.own && entries_match(own, *pair.own, peer, *pair.peer) &&
-                (chosen.audio.own || !(pair.own->flags & coder_entry::off)))
+                (!is_off || chosen.audio.own))
                 slot = pair;
         }
     return chosen;

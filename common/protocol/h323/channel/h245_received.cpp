@@ -191,6 +191,19 @@ void h245_session::h245_dispatch(const h245_close_request& request) {
 
 // ---- The peer's channel
 
+// Both directions need the same codec. If the peer's differs, the slave changes its own. Returns
+// false if that must be the peer.
+bool h245_session::follow_coder(uint16_t offered) {
+    if (!media.own_in_use() ||
+        coder_compatible(offered, media.selected().audio.coder, coder_match::exclusive))
+        return true;
+    // If both sides believed that they were the slave, they would swap codecs forever.
+    if (determination_.is_master() || media.has_yielded())
+        return false;
+    media.yield_to_master();
+    return true;
+}
+
 h245_session::outcome h245_session::h245_dispatch(const h245_open_channel& channel) {
     const bool expected =
         phase_ == phase::opening || phase_ == phase::opened || phase_ == phase::changing_coder;
@@ -201,15 +214,9 @@ h245_session::outcome h245_session::h245_dispatch(const h245_open_channel& chann
         transport.send(h245_open_reject{channel.number, h245_open_reject::data_type_not_supported});
         return outcome::nothing;
     }
-    if (media.own_in_use() &&
-        !coder_compatible(offered->coder, media.selected().audio.coder, coder_match::exclusive)) {
-        // If both sides believed that they were the slave, they would swap codecs forever.
-        if (determination_.is_master() || media.has_yielded()) {
-            transport.send(
-                h245_open_reject{channel.number, h245_open_reject::master_slave_conflict});
-            return outcome::nothing;
-        }
-        media.yield_to_master();
+    if (!follow_coder(offered->coder)) {
+        transport.send(h245_open_reject{channel.number, h245_open_reject::master_slave_conflict});
+        return outcome::nothing;
     }
 
     const bool has_key = media.accept(channel, *offered);

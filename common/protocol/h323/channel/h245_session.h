@@ -89,6 +89,7 @@ private:
     void h245_dispatch(const h245_determination& request);
     void h245_dispatch(const h245_determination_ack& ack);
     void h245_dispatch(const h245_determination_reject&) { determination_.send_msd(); }
+    bool follow_coder(uint16_t offered);
     outcome h245_dispatch(const h245_open_channel& channel);
     outcome h245_dispatch(const h245_open_ack& ack);
     void h245_dispatch(const h245_open_reject& reject);

@@ -190,8 +190,9 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
         return;
     adopt_client(client, e);
 
-    if (e.verify && (!e.alias || !e.alias.equal(client.aliases() ? client.aliases()
-                                                                 : client.request().aliases))) {
+    const packet& former = client.aliases() ? client.aliases() : client.request().aliases;
+    const bool keeps_aliases = e.alias && e.alias.equal(former);
+    if (e.verify && !keeps_aliases) {
         client.log("UNREGISTER-OUT", "Alias changed");
         return client.unregister();
     }

@@ -69,10 +69,13 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
     }
 
     debug::printf("find_client port mismatch %u %u", known.port, source.port);
+    const bool is_signed = !password.empty() && in.message.proves(password);
     const ucs2_text& sender = in.message.tokens.sender;
-    if (password.empty() || !in.message.proves(password) || !client->is_new_message(in.message) ||
-        !(is_first_alias(client->request().aliases, sender) ||
-          is_first_alias(client->aliases(), sender)))
+    const auto names_client = [&] {
+        return is_first_alias(client->request().aliases, sender) ||
+               is_first_alias(client->aliases(), sender);
+    };
+    if (!is_signed || !client->is_new_message(in.message) || !names_client())
         return nullptr;
     debug::print("fix port");
     client->record_request(in.message);

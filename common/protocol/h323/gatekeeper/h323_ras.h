@@ -65,6 +65,8 @@ private:
     void keep_alive(const ras::registration_request& rrq, const received& in);
     void register_again(h323_ras_client& known, const packet& aliases, const received& in);
     void check_and_offer(h323_ras_client& client, bool feature_missing, const received& in);
+    void refuse(h323_ras_client& client, const received& in, const char* why,
+                const client_refusal& refusal);
     std::optional<replay_guard::shown> proof_of(const h323_ras_client& client, const received& in);
 
     void on(const ras::admission_request& arq, const received& in);

@@ -182,21 +182,15 @@ std::optional<replay_guard::shown> h323_ras::proof_of(const h323_ras_client& cli
 }
 
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {
-    const client_login& login = client.login();
     const auto proof = proof_of(client, in);
     const bool proved = proof && proof != replay_guard::shown::elsewhere;
-    const bool by_password = proved && !login.password.empty();
+    const bool by_password = proved && !client.login().password.empty();
     if (feature_missing || (in.message.tokens.count && !proved)) {
-        client.log("REGISTER-REJ",
-                   feature_missing ? "Mandatory Feature Missing" : "Authentication failed");
-        if (login.id && login.given_by && login.given_by->is_started())
-            login.given_by->send_bound(ras_event_security_denial{*login.id});
-        const client_refusal refusal{.reason = feature_missing
-                                                   ? ras::registration_reject::feature_not_supported
-                                                   : ras::registration_reject::security_denial};
         client.identified(by_password, false);
-        client.send(in.message.number, refusal.message());
-        return release(client);
+        return feature_missing ? refuse(client, in, "Mandatory Feature Missing",
+                                        {.reason = ras::registration_reject::feature_not_supported})
+                               : refuse(client, in, "Authentication failed",
+                                        {.reason = ras::registration_reject::security_denial});
     }
 
     const h323_socket* connection = provider_.find_connection(in.path.connection);
@@ -206,6 +200,16 @@ void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, co
     client.record_request(in.message);
     if (h323_gk_user* user = choose_user(said.gatekeeper_id))
         return user->offer_registration(client, in.message.number);
+    release(client);
+}
+
+void h323_ras::refuse(h323_ras_client& client, const received& in, const char* why,
+                      const client_refusal& refusal) {
+    client.log("REGISTER-REJ", why);
+    const client_login& login = client.login();
+    if (login.id && login.given_by && login.given_by->is_started())
+        login.given_by->send_bound(ras_event_security_denial{*login.id});
+    client.send(in.message.number, refusal.message());
     release(client);
 }
 
