@@ -50,12 +50,12 @@ void http_login::start(const http_login_request& request, const serial_ref& stre
     else if (is_needed(request.flags))
         start_clear(request, stream);
     else
-        answer_locally(stream, true);
+        answer_locally(stream, verdict::admitted);
 }
 
-void http_login::answer_locally(const serial_ref& stream, bool ok) {
+void http_login::answer_locally(const serial_ref& stream, verdict found) {
     connection_.send(stream, module_event_logout{});
-    connection_.post(connection_, module_event_login_result{.ok = ok});
+    connection_.post(connection_, module_event_login_result{.ok = found == verdict::admitted});
     awaited_ = local;
 }
 
@@ -139,20 +139,20 @@ void http_login::start_digest(const http_login_request& request, const serial_re
     const bool has_uri = has("uri") && names_target(digest["uri"], request.head);
     if (!has_uri ||
         !std::ranges::all_of(std::array{"response", "username", "nc", "cnonce", "qop"}, has)) {
-        answer_locally(stream, false);
+        answer_locally(stream, verdict::refused);
         return debug::printf("http digest err: %x %x %x %x %x %x %x %x", has("response"), has_uri,
                              has("username"), has("realm"), has("nonce"), has("nc"), has("cnonce"),
                              has("qop"));
     }
     if (!is_needed(request.flags))
-        return answer_locally(stream, true);
+        return answer_locally(stream, verdict::admitted);
 
     // All IPv4 clients share a nonce, and the digest doesn't cover a form, so a client must not
     // reuse the response of another one.
     proof_ = digest["response"];
     if (proofs_.is_of_another(proof_, client_)) {
         stale_ = true;
-        return answer_locally(stream, false);
+        return answer_locally(stream, verdict::refused);
     }
     claimed_user_ = without_escapes(digest["username"]);
     connection_.send(stream, module_event_login_digest{

@@ -50,7 +50,8 @@ private:
     bool is_needed(uint16_t flags) const;
     void start_digest(const http_login_request& request, const serial_ref& stream);
     void start_clear(const http_login_request& request, const serial_ref& stream);
-    void answer_locally(const serial_ref& stream, bool ok);
+    enum class verdict : bool { refused, admitted };
+    void answer_locally(const serial_ref& stream, verdict found);
 
     serial& connection_;
     const http_settings& settings_;

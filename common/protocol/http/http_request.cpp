@@ -231,14 +231,7 @@ bool http_request::read_head() {
     return false;
 }
 
-void http_request::begin_request() {
-    ++requests_;
-    unread_ = socket_.unsent();
-    answered_ = 0;
-    head = http_head::read(head_reader_.text(), settings_.home, head);
-    request_ = {.body = http_body(head, settings_.http_trace)};
-    close_after_ = head.close_after;
-    enter(head.method);
+void http_request::trace_head() const {
     settings_.http_trace("uri=%s", head.path);
     settings_.http_trace("C-len=%u", head.content_length);
     if (!head.boundary.empty())
@@ -249,6 +242,17 @@ void http_request::begin_request() {
         settings_.http_trace("Upgrade");
     if (head.chunked)
         settings_.http_trace("HTTP:chunked post");
+}
+
+void http_request::begin_request() {
+    ++requests_;
+    unread_ = socket_.unsent();
+    answered_ = 0;
+    head = http_head::read(head_reader_.text(), settings_.home, head);
+    request_ = {.body = http_body(head, settings_.http_trace)};
+    close_after_ = head.close_after;
+    enter(head.method);
+    trace_head();
 
     const http_resource named =
         head.refusal ? http_resource() : http_resource::find(head, settings_);

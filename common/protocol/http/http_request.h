@@ -61,6 +61,7 @@ private:
     void receive();
     bool read_head();
     void begin_request();
+    void trace_head() const;
     void start_servlet();
     void read_body();
     void end_request();

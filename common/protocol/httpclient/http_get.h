@@ -62,11 +62,13 @@ private:
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
 
     // The read functions return false if they need more bytes, or if nothing more is to be read.
+    bool read_part();
     bool read_header();
     bool read_chunk();
     bool read_body();
     void handle_tunnel_answer(const http_response_head& head);
     void handle_header(const http_response_head& head);
+    void expect_body(const http_response_head& head);
     void authenticate(const http_response_head& head);
     void redirect(std::string_view location);
     void deliver(packet piece);

@@ -21,15 +21,14 @@ void http_get::on_recv_result(socket_event_recv_result& e) {
     input_.join(std::move(e.data));
     const bool was_tunnel_pending = link_.tunnel_pending;
 
-    for (bool more = true; more && !input_.empty();) {
+    while (!input_.empty()) {
         const bool unwanted = closed_ || link_.reconnect || end_delivered_;
         if (unwanted) {
             input_ = {};
             post_receive();
+        } else if (!read_part()) {
+            break;
         }
-        more = !unwanted && (!response_.header_complete ? read_header()
-                             : response_.chunked        ? read_chunk()
-                                                        : read_body());
     }
 
     if (was_tunnel_pending && !link_.tunnel_pending)
@@ -43,6 +42,12 @@ void http_get::on_recv_result(socket_event_recv_result& e) {
     } else if (!response_.header_complete || response_.status <= 0) {
         post_receive();
     }
+}
+
+bool http_get::read_part() {
+    if (!response_.header_complete)
+        return read_header();
+    return response_.chunked ? read_chunk() : read_body();
 }
 
 // ---- Headers
@@ -99,13 +104,7 @@ void http_get::handle_header(const http_response_head& head) {
         debug::printf("multipart");
         response_ = {.status = 0, .parts_status = code};
     } else {
-        const bool has_body = request_->asked.method != httpclient_method::head;
-        response_.header_complete = true;
-        response_.chunked = has_body && head.chunked;
-        response_.missing = has_body && !head.chunked ? head.content_length.value_or(0) : 0;
-        const bool tells_length = head.content_length || !has_body;
-        response_.until_close = (head.says_close || (head.closes && !tells_length)) &&
-                                !response_.missing && !response_.chunked;
+        expect_body(head);
     }
     if (!is_repeating() && !closed_)
         status(response_.header_complete, response_.status, at_most_int(response_.missing));
@@ -113,13 +112,24 @@ void http_get::handle_header(const http_response_head& head) {
 
     if (closed_)
         return;
+    const bool awaits_body = response_.missing || response_.chunked || response_.until_close;
     if (is_repeating() && head.closes) {
         link_.reconnect = true;
         shut_down();
-    } else if (response_.header_complete && !response_.missing && !response_.chunked &&
-               !response_.until_close) {
+    } else if (response_.header_complete && !awaits_body) {
         end_response();
     }
+}
+
+// Determines where the body ends (RFC 9112, section 6.3).
+void http_get::expect_body(const http_response_head& head) {
+    const bool has_body = request_->asked.method != httpclient_method::head;
+    response_.header_complete = true;
+    response_.chunked = has_body && head.chunked;
+    response_.missing = has_body && !head.chunked ? head.content_length.value_or(0) : 0;
+    const bool tells_length = head.content_length || !has_body;
+    response_.until_close = (head.says_close || (head.closes && !tells_length)) &&
+                            !response_.missing && !response_.chunked;
 }
 
 void http_get::authenticate(const http_response_head& head) {

@@ -22,15 +22,21 @@ packet multipart_reader::exec_post(packet& body, bool body_complete) {
     while (state_ != state::file && state_ != state::no_file)
         if (!read_line(body))
             return {};
-    const int64_t missing = file_length_ - file_taken_;
     if (state_ == state::file)
         trace_("file: fl=%i fc=%i dl=%i", file_length_, file_taken_ + body.length(), body.length());
-    if (state_ == state::no_file || file_complete_) {
-        body = {};
-        return {};
-    }
+    if (state_ == state::file && !file_complete_)
+        return read_file(body, body_complete);
+    body = {};
+    return {};
+}
+
+// The file ends at a boundary, after which other parts may follow. If none does, the length of the
+// whole body also tells where the file ends.
+packet multipart_reader::read_file(packet& body, bool body_complete) {
+    const int64_t missing = file_length_ - file_taken_;
     const int before_boundary = find_boundary(body);
-    if (!last_bytes_ && body.length() - before_boundary >= std::ssize(end_of_file_)) {
+    const bool has_boundary = body.length() - before_boundary >= std::ssize(end_of_file_);
+    if (!last_bytes_ && has_boundary) {
         last_bytes_ = body.take_head(before_boundary);
         file_length_ = file_taken_ + before_boundary;
     }

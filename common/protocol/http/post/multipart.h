@@ -35,6 +35,7 @@ private:
     bool read_line(packet& body);
     void read_line(std::string_view line);
     void read_part_header(std::string_view line);
+    packet read_file(packet& body, bool body_complete);
     int find_boundary(const packet& body) const;
 
     const trace_switch& trace_;

@@ -121,7 +121,7 @@ void webdav_xml::read_responses() {
             return;
         trace_("webdav_xml::read() [%u] %s", next, document.text(next));
         if (std::exchange(last_read_, next) == xml_io::none)
-            local_name(0); // registers the prefixes that it declares
+            read_prefixes(0);
         if (local_name(next) != "response")
             continue;
         webdav_entry entry;
@@ -130,7 +130,8 @@ void webdav_xml::read_responses() {
     }
 }
 
-std::string webdav_xml::local_name(xml_io::index element) {
+// Stores the prefixes that the element declares for WebDAV's namespace.
+void webdav_xml::read_prefixes(xml_io::index element) {
     const xml_io& document = window_->document;
     constexpr auto attribute = xml_io::node_type::attribute;
     for (auto at = document.get_first(attribute, element); at != xml_io::none;
@@ -140,7 +141,12 @@ std::string webdav_xml::local_name(xml_io::index element) {
             prefixes_.size() < max_dav_prefixes && prefixes_.insert(str::to_lower(*prefix)).second)
             trace_("webdav_xml::add_namespace(%s) ...", *prefix);
     }
-    const std::string name = str::to_lower(document.text(element));
+}
+
+// Returns the name without its prefix. Empty if the element isn't in WebDAV's namespace.
+std::string webdav_xml::local_name(xml_io::index element) {
+    read_prefixes(element);
+    const std::string name = str::to_lower(window_->document.text(element));
     const size_t colon = name.find(':');
     return colon == name.npos || prefixes_.contains(name.substr(0, colon)) ? name.substr(colon + 1)
                                                                            : "";
