@@ -65,16 +65,18 @@ bool socket_layer::traces_packets_of(const ip_socket& socket) const {
     return (trace_all_packets_ || socket.traces_packets) && !carries_trace;
 }
 
-void socket_layer::trace_packet(const socket_key& ends, bool outgoing, const packet& bytes) const {
-    if (!outgoing)
-        debug::packet_trace({ends.remote_addr, ends.local_addr, protocol_, ends.remote_port,
-                             ends.local_port, false},
+void socket_layer::trace_received(const socket_key& ends, const packet& bytes) const {
+    debug::packet_trace({ends.remote_addr, ends.local_addr, protocol_, ends.remote_port,
+                         ends.local_port, /*outgoing=*/false},
+                        bytes);
+}
+
+// A packet to the device itself is traced when it arrives.
+void socket_layer::trace_sent(const socket_key& ends, const packet& bytes) const {
+    if (ends.local_addr != ends.remote_addr)
+        debug::packet_trace({ends.local_addr, ends.remote_addr, protocol_, ends.local_port,
+                             ends.remote_port, /*outgoing=*/true},
                             bytes);
-    // A packet to the device itself is traced when it arrives.
-    else if (ends.local_addr != ends.remote_addr)
-        debug::packet_trace(
-            {ends.local_addr, ends.remote_addr, protocol_, ends.local_port, ends.remote_port, true},
-            bytes);
 }
 
 // ---- Options

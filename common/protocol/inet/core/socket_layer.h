@@ -21,7 +21,8 @@ public:
     socket_table& table_for(const ip_socket& socket);
     void resign_catch_all(const ip_socket& socket); // resets `catch_all` if it is this socket
     bool traces_packets_of(const ip_socket& socket) const;
-    void trace_packet(const socket_key& ends, bool outgoing, const packet& bytes) const;
+    void trace_received(const socket_key& ends, const packet& bytes) const;
+    void trace_sent(const socket_key& ends, const packet& bytes) const;
 
     ip_api& api;
     const bool is_ip6;

@@ -74,18 +74,24 @@ bool interface_setup::try_reconfigure(ethif& lan, const ethif_config& config) {
            lan.reconfigure(config);
 }
 
-void interface_setup::set_up(ethif& lan, const ethif_config& config) {
-    if (config.addr)
-        set_address(lan, config.addr, config.mask);
+// The DNS servers are those of one interface. If it has none left, another one takes its place.
+void interface_setup::update_dns(const ethif& lan, const ethif_config& config) {
     const bool changes_own =
         dns_from_ == lan.index && dns_ != dns_in_order(config.dns, config.dns2);
     if (!dns_[0] || changes_own)
         use_dns_of(lan, config);
-    if (changes_own) // if no server is left, use those of another interface
-        for (const ethif* other : s_.table.lans())
-            if (const ethif_config& line = *s_.config.find_ethif(other->name);
-                !dns_[0] && (line.dns || line.dns2))
-                use_dns_of(*other, line);
+    if (!changes_own)
+        return;
+    for (const ethif* other : s_.table.lans())
+        if (const ethif_config& line = *s_.config.find_ethif(other->name);
+            !dns_[0] && (line.dns || line.dns2))
+            use_dns_of(*other, line);
+}
+
+void interface_setup::set_up(ethif& lan, const ethif_config& config) {
+    if (config.addr)
+        set_address(lan, config.addr, config.mask);
+    update_dns(lan, config);
     add_route_list(lan.index, config.rt, lan.name.c_str());
     lan.use_multicast(!config.mcast     ? multicast_mode::off
                       : config.bc_mcast ? multicast_mode::as_broadcast

@@ -45,6 +45,7 @@ private:
     void set_address(ethif& lan, ip4_addr addr, ip4_addr mask);
     void forget_address(ethif& lan);
     void use_dns_of(const ethif& lan, const ethif_config& config);
+    void update_dns(const ethif& lan, const ethif_config& config);
     void forget_lease(ethif& lan);
     void use_lease(ethif& lan);
 

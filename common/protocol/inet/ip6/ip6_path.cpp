@@ -212,11 +212,12 @@ bool ip6_path::send(const ip_envelope& envelope, packet data, uint8_t marks) {
     }
 
     const ip6_route* route = envelope.if_num ? nullptr : routes_.lookup(header.dst);
-    ip6_netif* by =
-        route || envelope.if_num ? interface(route ? route->if_num : envelope.if_num) : nullptr;
+    if (!route && !envelope.if_num)
+        return false;
+    ip6_netif* by = interface(route ? route->if_num : envelope.if_num);
     if (!by)
         return false;
-    if (!by->index) {
+    if (!by->index) { // the loopback interface
         header.hop_limit = 1;
         deliver({by, header, std::move(data)});
         return true;

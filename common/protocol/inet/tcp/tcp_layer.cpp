@@ -142,7 +142,7 @@ void tcp_layer::data_in(const ip_arrival& arrival, packet data) {
     if (connection && connection->may_be_replaced_by(segment))
         connection = nullptr;
     if (connection && traces_packets_of(*connection))
-        trace_packet(ends, false, data);
+        trace_received(ends, data);
     data.drop_head(segment.length);
     segment.data = std::move(data);
     if (connection)
@@ -168,7 +168,7 @@ packet tcp_layer::encode(const socket_key& ends, tcp_segment segment) const {
 void tcp_layer::transmit(const tcp_socket& socket, tcp_segment segment) {
     packet bytes = encode(socket.key(), std::move(segment));
     if (traces_packets_of(socket))
-        trace_packet(socket.key(), true, bytes);
+        trace_sent(socket.key(), bytes);
     send_bound(tcp_event_out{static_cast<int16_t>(socket.if_num), socket.priority(),
                              socket.local_addr, socket.remote_addr, std::move(bytes)});
 }

@@ -114,7 +114,7 @@ void udp_layer::send_datagram(const udp_socket& socket, socket_key ends, packet 
         store_checksum(data, udp_header::checksum_offset, checksum ? checksum : 0xffff);
     }
     if (traces_packets_of(socket))
-        trace_packet(ends, true, data);
+        trace_sent(ends, data);
     api.send({.if_num = socket.if_num,
               .src = ends.local_addr,
               .dst = ends.remote_addr,
@@ -167,7 +167,7 @@ void udp_layer::data_in(const ip_arrival& as_routed, packet data) {
                           arrival.src};
     udp_socket* receiver = receiver_of(arrival, ends);
     if (receiver ? traces_packets_of(*receiver) : trace_all_packets_)
-        trace_packet(ends, false, data);
+        trace_received(ends, data);
     if (!receiver) {
         trace("udp no socket found: %u->%u %#a:%u->%#a:%u %s", arrival.if_num, arrival.routed_if,
               arrival.src, header.src_port, arrival.dst, header.dst_port,
