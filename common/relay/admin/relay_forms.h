@@ -56,6 +56,11 @@ private:
     packet insert_template(const form& sent) const;
     packet delete_map(const form& sent);
     packet delete_route(const form& sent, const gk_to& route);
+    struct map_boxes {
+        std::string flags;    // one letter for each
+        uint64_t sources = 0; // bits of the interfaces from which calls come
+    };
+    map_boxes checked_boxes(arguments words) const;
     packet edit_map(const form& sent);
     packet insert_route(const form& sent, const gk_to* beside, const std::string& text);
     std::string route_line(const id8& id, const std::string& text) const;

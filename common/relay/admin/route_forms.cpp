@@ -171,41 +171,51 @@ static std::string map_text_of(const form_fields& fields, const std::string& fla
                       counter, counts ? map_part(fields["count"]) : "", map_part(wait));
 }
 
-packet relay_forms::edit_map(const form& sent) {
-    static constexpr const char* own_fields[] = {"save",    "insert", "rt",   "map",    "text",
-                                                 "in",      "out",    "name", "uui",    "dst",
-                                                 "counter", "count",  "cau",  "dial-to"};
-    const form_fields& fields = sent.fields;
-    std::string flags;
-    uint64_t sources = 0;
-    for (size_t at = 0; const auto field = str::args_next(sent.words, at, own_fields);) {
+// Besides a map's fields, the form has a checkbox for each flag and for each source of calls.
+relay_forms::map_boxes relay_forms::checked_boxes(arguments words) const {
+    static constexpr const char* other_fields[] = {"save",    "insert", "rt",   "map",    "text",
+                                                   "in",      "out",    "name", "uui",    "dst",
+                                                   "counter", "count",  "cau",  "dial-to"};
+    map_boxes checked;
+    for (size_t at = 0; const auto field = str::args_next(words, at, other_fields);) {
         const std::string_view name = field->first + 1;
         if (field->keyword >= 0 || !field->value)
             continue;
         if (name.size() == 1 && str::is_one_of(name[0], "fmwnvixbhedlp"))
-            flags += name;
+            checked.flags += name;
         else if (const gk_interface* source = interfaces_.find(str::to_id8(name)))
-            sources |= source->slot_bit();
+            checked.sources |= source->slot_bit();
     }
+    return checked;
+}
+
+packet relay_forms::edit_map(const form& sent) {
+    const form_fields& fields = sent.fields;
+    const map_boxes checked = checked_boxes(sent.words);
     const gk_to* route = fields.find("rt") ? routes_.find(str::to_id8(fields["rt"])) : nullptr;
-    if (!sources || map_part(fields["dst"]).empty() ||
-        (route ? !fields.find("map") || writer_.busy() : !routes_.routes().empty()))
+    // Without a route, the form must be that of the first one.
+    const bool is_possible =
+        route ? fields.find("map") && !writer_.busy() : routes_.routes().empty();
+    if (!is_possible || !checked.sources || map_part(fields["dst"]).empty())
         return routes_done();
 
     const std::string insert = fields["insert"];
+    const bool before = insert == "prev-map", after = insert == "next-map";
     const uint16_t id = map_id_of(fields);
     const gk_map* old = route && insert.empty() ? route->find_map(id) : nullptr;
-    map_edit edit{id, map_text_of(fields, flags, old ? old->cgpn_maps_text() : "")};
-    if (!route || (!insert.empty() && insert != "prev-map" && insert != "next-map"))
-        return insert_route(sent, route, routes_.write_route({}, sources, edit));
-    if (!insert.empty())
-        edit.where = insert == "prev-map" ? map_edit::place::before : map_edit::place::after;
+    map_edit edit{id, map_text_of(fields, checked.flags, old ? old->cgpn_maps_text() : "")};
+    if (!route || (!insert.empty() && !before && !after))
+        return insert_route(sent, route, routes_.write_route({}, checked.sources, edit));
+    if (before)
+        edit.where = map_edit::place::before;
+    if (after)
+        edit.where = map_edit::place::after;
     route_lines lines = unsaved_routes();
-    lines.push_back(route_line(route->id, routes_.write_route(*route, sources, edit)));
+    lines.push_back(route_line(route->id, routes_.write_route(*route, checked.sources, edit)));
     return change_routes(sent, std::move(lines),
                          {.shown = sent.is("Apply"),
                           .id = route->id,
-                          .map = static_cast<uint16_t>(id + (insert == "next-map"))});
+                          .map = static_cast<uint16_t>(after ? id + 1 : id)});
 }
 
 // Each row of the form ends with the field "cgpn".

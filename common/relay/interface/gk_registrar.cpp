@@ -97,8 +97,9 @@ void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
     if (occupied && !e.refreshed)
         return reject(reason_occupied, "RELAY Account Already Occupied");
     const gk_registration* standing = find(e.refreshed);
+    const bool stays = !occupied && standing && standing->aliases.equal(confirmed);
     if (!wanted.interface || !may_register(*wanted.interface, e, gatekeeper) ||
-        (e.refreshed && (occupied || !standing || !standing->aliases.equal(confirmed))))
+        (e.refreshed && !stays))
         return reject(reason_no_match, no_match);
 
     const context_t handle = standing ? e.refreshed : ++last_handle_;

@@ -72,6 +72,23 @@ static void record_join(relay_entity& ending, relay_entity& continuing,
     ending.incoming.no_cdr = ending.outgoing.no_cdr = true;
 }
 
+static void name_new_parties(relay_entity& call) {
+    for (relay_connector* leg : {&call.incoming, &call.outgoing}) {
+        const relay_connector& party = leg->other();
+        if (leg->local || party.src_name || party.remote.is_restricted())
+            notify_of_new_party(*leg, {leg->local, party.src_name});
+    }
+}
+
+static void end_transfer(relay_entity& call) {
+    call.transfer.join_deadline.reset();
+    end_earlier_transfer(call);
+    call.ids.set_transfer_id(0); // ids are used again, and would find this call
+    call.routing.stop_retries();
+    if (call.transfer.at != transfer_step::joined_at_setup)
+        call.transfer.at = transfer_step::none;
+}
+
 void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     relay_entity &ending = transferred.entity, &continuing = replaced.entity;
     call_records& records = ending.relay.records;
@@ -96,24 +113,14 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     renumber(continuing);
     record_join(ending, continuing, end);
 
-    for (relay_connector* leg : {&continuing.incoming, &continuing.outgoing}) {
-        const relay_connector& party = leg->other();
-        if (leg->local || party.src_name || party.remote.is_restricted())
-            notify_of_new_party(*leg, {leg->local, party.src_name});
-    }
+    name_new_parties(continuing);
     if (ending.progress.is(relay_call_state::clearing) ||
         continuing.progress.is(relay_call_state::clearing))
         for (relay_connector* leg :
              {&continuing.outgoing, &continuing.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
-    for (relay_entity* call : {&ending, &continuing}) {
-        call->transfer.join_deadline.reset();
-        end_earlier_transfer(*call);
-        call->ids.set_transfer_id(0); // ids are used again, and would find this call
-        call->routing.stop_retries();
-        if (call->transfer.at != transfer_step::joined_at_setup)
-            call->transfer.at = transfer_step::none;
-    }
+    end_transfer(ending);
+    end_transfer(continuing);
     release_if_idle(continuing); // both parties may have left meanwhile
 }
 
