@@ -221,31 +221,35 @@ bool dtmffty_call::complete_pickup(const sig_event_setup& setup,
     return true;
 }
 
+// Returns true if the user forwards all calls or, when busy, this one.
+bool dtmffty_call::forward_at_once(bool busy) {
+    user_forwarding& forwards = endpoint_->forwarding();
+    if (!endpoint_->user().forwards_locally)
+        return false;
+    const bool always = forwards.is_on(forwarding::unconditional);
+    if (!always && !(busy && forwards.is_on(forwarding::busy)))
+        return false;
+    const std::string target =
+        forwards.target(always ? forwarding::unconditional : forwarding::busy);
+    reroute(target);
+    return !target.empty();
+}
+
 // Returns true if the call was forwarded or refused.
 bool dtmffty_call::forward_or_refuse(const sig_event_setup& setup, bool remote_controlled) {
     constexpr uint8_t plan_bits = 0x0f, private_plan = 9;
     dtmffty_ep& features = *endpoint_;
-    const feature_user& user = features.user();
-    user_forwarding& forwards = features.forwarding();
     const bool internal = (setup.cgpn.octet3() & plan_bits) == private_plan;
-    bool busy = features.has_feature(internal ? "dnd-int" : "dnd-ext"), waits = false;
-    if (!busy && std::ranges::any_of(user.calls, [&](const dtmffty_call& other) {
-            return &other != this && other.is_call_of_user();
-        })) {
-        waits = str::view(kernel::get_manufacturer()) == "Quov" || remote_controlled ||
-                features.has_feature("cw");
-        busy = !waits;
-    }
-    if (user.forwards_locally) {
-        const bool always = forwards.is_on(forwarding::unconditional);
-        if (always || (busy && forwards.is_on(forwarding::busy))) {
-            const std::string target =
-                forwards.target(always ? forwarding::unconditional : forwarding::busy);
-            reroute(target);
-            if (!target.empty())
-                return true;
-        }
-    }
+    const bool undisturbed = features.has_feature(internal ? "dnd-int" : "dnd-ext");
+    const auto is_other_call = [&](const dtmffty_call& other) {
+        return &other != this && other.is_call_of_user();
+    };
+    const bool talks = !undisturbed && std::ranges::any_of(features.user().calls, is_other_call);
+    const bool waits = talks && (str::view(kernel::get_manufacturer()) == "Quov" ||
+                                 remote_controlled || features.has_feature("cw"));
+    const bool busy = undisturbed || (talks && !waits);
+    if (forward_at_once(busy))
+        return true;
     if (busy)
         to_network(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
     else if (waits)

@@ -95,6 +95,7 @@ private:
     void on_connected();
     void stop_no_reply();
     bool complete_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
+    bool forward_at_once(bool busy);
     bool forward_or_refuse(const sig_event_setup& setup, bool remote_controlled);
 
     // ---- dtmffty_call_user.cpp; true means that the event has been handled
