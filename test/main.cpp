@@ -40,10 +40,29 @@ static bool would_overwrite_script(const char* report, const std::vector<const c
             }));
 }
 
+using command_line = std::vector<std::string_view>;
+
+static std::vector<const char*> scripts_after_in(const command_line& arguments) {
+    std::vector<const char*> scripts;
+    auto script = std::ranges::find(arguments, "-in");
+    while (script != arguments.end() && ++script != arguments.end() && !script->starts_with('-'))
+        scripts.push_back(script->data());
+    return scripts;
+}
+
+// Warns of arguments that have no effect, such as scripts before the "-in".
+static void name_ignored(const command_line& arguments, const std::vector<const char*>& scripts) {
+    for (size_t i = 1; i < arguments.size(); ++i)
+        if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&
+            std::ranges::find(scripts, arguments[i].data()) == scripts.end())
+            fprintf(stderr, "Only the scripts after the first -in are run, not %s\n",
+                    arguments[i].data());
+}
+
 int main(int argc, char** argv) {
     puts("Module Test");
     fflush(stdout); // this text must appear before anything written to stderr
-    const std::vector<std::string_view> arguments(argv, argv + argc);
+    const command_line arguments(argv, argv + argc);
     const char* report = "out.xml";
     for (int i = 1; i < argc; ++i)
         if (arguments[i - 1] == "-out")
@@ -52,10 +71,7 @@ int main(int argc, char** argv) {
         while (!debugger_attached())
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
 
-    std::vector<const char*> scripts;
-    auto script = std::ranges::find(arguments, "-in");
-    while (script != arguments.end() && ++script != arguments.end() && !script->starts_with('-'))
-        scripts.push_back(script->data());
+    const std::vector<const char*> scripts = scripts_after_in(arguments);
     if (scripts.empty()) {
         fputs("Nothing to run. Name the scripts after -in:\n"
               "    module_test [-out REPORT] [-debug] -in SCRIPT ...\n",
@@ -63,10 +79,8 @@ int main(int argc, char** argv) {
         if (std::ranges::find(arguments, "-in") != arguments.end())
             return 1; // fails: a shell variable with the script names may have been empty
     }
-    for (int i = 1; i < argc && !scripts.empty(); ++i)
-        if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&
-            std::ranges::find(scripts, argv[i]) == scripts.end())
-            fprintf(stderr, "Only the scripts after the first -in are run, not %s\n", argv[i]);
+    if (!scripts.empty())
+        name_ignored(arguments, scripts);
     if (would_overwrite_script(report, scripts)) {
         puts("Error: file open failed");
         fprintf(stderr, "%s: the report would take the place of this script\n", report);

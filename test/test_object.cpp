@@ -138,6 +138,23 @@ static void remark_event(const char* object, const event& e) {
                : lib_string("came: <chk obj=\"%s\"><ev>%s</ev></chk>", object, element));
 }
 
+static void report_difference(const test_object& object, const event& came, const event& expected,
+                              const char* difference) {
+    debug::printf("%s: event compare failed, received event and read event from test script:",
+                  object.name());
+    for (const event* shown : {&came, &expected}) {
+        debug::print_event(*shown);
+        if (const packet* data = shown->data())
+            debug::dump_packet(*data);
+    }
+    debug::printf("%s is %s", object.name(), class_name(typeid(object)));
+    debug::printf("difference: %s", difference);
+    remark_event(object.name(), came);
+    remark(lib_string("difference: %s", difference));
+    if (came.data() && expected.data() && !came.data()->equal(*expected.data()))
+        remark_first_difference(expected.data()->str(), came.data()->str());
+}
+
 void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     const auto wrong = [&](const char* finding, const char* error) {
         debug::printf("%s: %s %s(%x):", name(), finding, class_name(e.record_class()), e.number());
@@ -162,19 +179,7 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
         wrong("event type compare failed, received event", "wrong event");
 
     if (difference) {
-        debug::printf("%s: event compare failed, received event and read event from test script:",
-                      name());
-        for (const event* shown : {&std::as_const(e), &expected}) {
-            debug::print_event(*shown);
-            if (const packet* data = shown->data())
-                debug::dump_packet(*data);
-        }
-        debug::printf("%s is %s", name(), class_name(typeid(*this)));
-        debug::printf("difference: %s", difference);
-        remark_event(name(), e);
-        remark(lib_string("difference: %s", difference));
-        if (e.data() && expected.data() && !e.data()->equal(*expected.data()))
-            remark_first_difference(expected.data()->str(), e.data()->str());
+        report_difference(*this, e, expected, difference);
         fail("event compare failed");
     }
     matched_event(receiver, sender, e, element);
