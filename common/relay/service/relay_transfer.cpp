@@ -80,7 +80,7 @@ static void name_new_parties(relay_entity& call) {
     }
 }
 
-static void end_transfer(relay_entity& call) {
+static void forget_transfer(relay_entity& call) {
     call.transfer.join_deadline.reset();
     end_earlier_transfer(call);
     call.ids.set_transfer_id(0); // ids are used again, and would find this call
@@ -119,8 +119,8 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
         for (relay_connector* leg :
              {&continuing.outgoing, &continuing.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
-    end_transfer(ending);
-    end_transfer(continuing);
+    forget_transfer(ending);
+    forget_transfer(continuing);
     release_if_idle(continuing); // both parties may have left meanwhile
 }
 

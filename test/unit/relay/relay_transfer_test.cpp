@@ -28,7 +28,7 @@ TEST(relay_transfer, a_party_that_answers_with_a_withheld_number_stays_unnamed) 
     const fake_call_ptr first = rig.dial("GW1", "20"), secret = rig.line("GW2").take_call();
     secret->send(sig_event_conn{.cn = party_number::from_text("R20")});
     const auto [second, target] = rig.connect("GW1", "GW3", "30");
-    first->send_facility(fty_event_ct_initiate{.id = identity_of(*second)});
+    first->transfer_to(*second);
     EXPECT_EQ(target->received(), "SIG_FACILITY(FTY_CT_COMPLETE)");
     EXPECT_EQ(target->last<fty_event_ct_complete>().redirection, fty_party());
     EXPECT_EQ(secret->last<fty_event_ct_complete>().redirection.number.digits(), "30");
