@@ -59,6 +59,10 @@ void routed_setup::add_diversion(const sig_party& by, const std::string& name, u
 // Calls visit() with the number, the name and the display name of each party in the facilities.
 static void for_each_party(std::vector<event>& facilities, auto visit) {
     text none;
+    const auto visit_mailbox = [&](auto& request) {
+        visit(request.served_user.number, request.served_user.name, none);
+        visit(request.message_centre.number, request.message_centre.name, none);
+    };
     for (event& facility : facilities) {
         if (auto* diversion = facility.as<fty_event_diverting_leg2>()) {
             visit(diversion->diverting.number, diversion->diverting.name,
@@ -74,6 +78,13 @@ static void for_each_party(std::vector<event>& facilities, auto visit) {
         } else if (auto* pickup = facility.as<fty_event_cp_pick_exe>()) {
             visit(pickup->picking_up.number, pickup->picking_up.name, none);
             visit(pickup->party_to_retrieve.number, pickup->party_to_retrieve.name, none);
+        } else if (auto* waiting = facility.as<fty_event_mwi_activate>()) {
+            visit_mailbox(*waiting);
+            visit(waiting->originating.number, waiting->originating.name, none);
+        } else if (auto* read = facility.as<fty_event_mwi_deactivate>()) {
+            visit_mailbox(*read);
+        } else if (auto* question = facility.as<fty_event_mwi_interrogate>()) {
+            visit_mailbox(*question);
         }
     }
 }
