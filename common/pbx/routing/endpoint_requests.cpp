@@ -114,22 +114,34 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
     }
 }
 
-// The line names the new party in its own way. The peer gets the number that its user dials, or no
-// party if that one withholds its number.
-void show_new_party(const pbx_connector_api& leg, std::vector<event>& facilities) {
+// The line numbers other parties in its own way. The peer gets the numbers that its user dials, and
+// doesn't get a party that withholds its number.
+void show_parties(const pbx_connector_api& leg, std::vector<event>& facilities) {
     const pbx_connector_api* const peer = leg.links().far_leg();
     if (!peer || !leg.user() || leg.user()->kind() != user_kind::gateway)
         return;
-    const party_number number = address_seen_by(leg, peer->user()).number;
-    const bool withheld = is_withheld(leg.pbx(), number);
+    const auto show = [&](fty_party& party) { // false if the party is withheld
+        if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
+            trunk->adapt_connected_number(party.number);
+        party.number = number_seen_by(leg, party.number, peer->user());
+        const bool shown = !is_withheld(leg.pbx(), party.number);
+        if (!shown)
+            party = {};
+        return shown;
+    };
+    bool hides_name = false;
     for (event& facility : facilities) {
-        auto* complete = facility.as<fty_event_ct_complete>();
-        if (complete && withheld)
-            complete->redirection = {}, complete->redirection_info = {};
-        else if (complete && complete->redirection.number.digit_count())
-            complete->redirection.number = number;
+        if (auto* diverted = facility.as<fty_event_diverting_leg1>()) {
+            show(diverted->nominated);
+        } else if (auto* reached = facility.as<fty_event_diverting_leg3>()) {
+            show(reached->redirection);
+        } else if (auto* complete = facility.as<fty_event_ct_complete>();
+                   complete && !show(complete->redirection)) {
+            complete->redirection_info = {};
+            hides_name = true;
+        }
     }
-    if (withheld)
+    if (hides_name)
         erase_facilities<fty_event_name_identification>(facilities);
 }
 
@@ -145,8 +157,8 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
             return false;
         }
         store_new_party(leg, *complete, find_facility<fty_event_name_identification>(facilities));
-        show_new_party(leg, facilities);
     }
+    show_parties(leg, facilities);
     for (event& facility : facilities)
         if (!handle_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
