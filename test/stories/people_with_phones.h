@@ -247,7 +247,7 @@ protected:
         ringing.answered = true;
         waits(150);
         if (const auto sender = senders_.extract(ringing.caller.call);
-            sender && !sender.mapped()->over)
+            sender && !sender.mapped().call->over)
             wrong("who sent him on isn't released", ringing.names());
     }
     void holds(phone_user& who, a_talk& active) {
@@ -288,7 +288,7 @@ protected:
         tell(lib_string("%s sends %s to %s", who.name, sent.peer_of(who).who->name, target.name));
         who.phone->transfer(*sent.of(who).call, number_at(who, dialled).c_str());
         talks_.push_back({sent.peer_of(who), {&target, &rings_at(target)}});
-        senders_[sent.peer_of(who).call] = sent.of(who).call;
+        senders_[sent.peer_of(who).call] = sent.of(who);
         waits(200);
         if (target.is_room)
             answers(talks_.back());
@@ -300,7 +300,8 @@ protected:
         waits(100);
         for (phone_user& each : people_) // the person who had transferred this caller hangs up, too
             for (conversation* open : each.phone->open_calls())
-                if (senders_.contains(ended.caller.call) && open == senders_[ended.caller.call])
+                if (senders_.contains(ended.caller.call) &&
+                    open == senders_[ended.caller.call].call)
                     each.phone->hang_up(*open);
         waits(50);
         if (!ended.caller.call->over || !ended.called.call->over)
@@ -311,8 +312,8 @@ protected:
     std::vector<phone_user> people_;
     std::map<conversation*, char> letters_;
     talks<phone_user, conversation*> talks_;
-    // For each transferred call, the call that transferred it.
-    std::map<conversation*, conversation*> senders_;
+    // For each transferred call, the person who transferred it, with the former call.
+    std::map<conversation*, a_talk::side> senders_;
     std::map<conversation*, std::string> dialled_;
     std::set<conversation*> secret_; // calls in which the caller withholds the number
 };

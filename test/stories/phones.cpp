@@ -113,7 +113,7 @@ private:
         tell(lib_string("%s sends %s to somebody outside", who.name, sent.peer_of(who).who->name));
         who.phone->transfer(*sent.of(who).call, "778");
         talks_.push_back({sent.peer_of(who), {&who, &rings_at(who)}});
-        senders_[sent.peer_of(who).call] = sent.of(who).call;
+        senders_[sent.peer_of(who).call] = sent.of(who);
         run_for(200);
     }
 

@@ -334,6 +334,10 @@ private:
             if (!pick_up(user_of(who), {.at = sig_party::from_text(number_at(who, from))}))
                 wrong("the call isn't picked up", who.name);
             talks_.push_back({former.caller, {&who, &rings_at(who)}});
+            if (const auto sender = senders_.find(former.caller.call);
+                sender != senders_.end() && sender->second.who == &who &&
+                secret_.contains(sender->second.call)) // still withholds the number
+                secret_.insert(talks_.back().called.call);
             waits(50);
             return answers(talks_.back());
         }
