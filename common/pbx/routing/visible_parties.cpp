@@ -6,6 +6,7 @@
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
 
 namespace tarv_os {
 
@@ -44,6 +45,25 @@ endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewe
     endpoint_addr remote = leg.parties().remote;
     remote.number = number_seen_by(leg, remote.number, viewer);
     return remote;
+}
+
+void update_parties(pbx_user& user, const endpoint_addr& former) {
+    if (user.address().equal(former) || !user.address().number)
+        return;
+    user.calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
+        endpoint_addr& own = leg.parties().own;
+        if (own.number.digits() != former.number.digits())
+            return;
+        const bool withheld = own.number.is_restricted();
+        own = user.address();
+        if (withheld)
+            own.number.set_restricted(true);
+        if (pbx_connector_api* peer = leg.links().peer()) {
+            peer->parties().remote = address_seen_by(leg, peer->user());
+            peer->state().report();
+        }
+        leg.state().report();
+    });
 }
 
 bool is_withheld(const pbx_api& pbx, const party_number& number) {

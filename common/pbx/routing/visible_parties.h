@@ -34,6 +34,10 @@ endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* view
 // The party with whom the leg is connected.
 endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
 
+// Call this after a change of the user's number or names. Running calls show the new ones from then
+// on, except those that have another number than the user.
+void update_parties(pbx_user& user, const endpoint_addr& former);
+
 // Whether the party with this number must not be named to others. The option `int-no-clir` lets
 // users see withheld numbers.
 bool is_withheld(const pbx_api& pbx, const party_number& number);

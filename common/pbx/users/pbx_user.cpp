@@ -5,6 +5,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/phone_provisioning.h"
 #include "common/pbx/registrar/registrar.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/routing/wakeup_clock.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/user_calls.h"
@@ -133,13 +134,13 @@ user_record pbx_user::next_record() const {
 
 void pbx_user::apply(user_record next, source from) {
     const std::string phone_config = from == source::directory ? provisioning_of(*this) : "";
-    const bool had_number(address().number), had_name(address().h323);
+    const endpoint_addr former = address();
     const user_table::key_list given_up = identity().leave();
     user_record before = std::exchange(record_, std::move(next));
     identity().enter();
-    if (address().number && !had_number) // another user had the number until now
+    if (address().number && !former.number) // another user had the number until now
         before.e164.clear();
-    if (address().h323 && !had_name)
+    if (address().h323 && !former.h323)
         before.h323.clear();
     templates().inherit();
     forks().update(record_.forks);
@@ -152,6 +153,7 @@ void pbx_user::apply(user_record next, source from) {
         pbx_.registrations().verify(*this);
 
     watchers().update(before);
+    update_parties(*this, former);
     presence().changed();
     parts_->locations.update();
     profiles().notify_differences(before.profiles);

@@ -174,8 +174,16 @@ TEST(web_calls, are_cleared_by_an_application) {
 
 TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
     web_office rig;
-    for (const auto& [victim, answered] :
-         {std::pair("anna", true), {"anna", false}, {"bob", true}, {"bob", false}}) {
+    const struct {
+        const char* victim;
+        bool answered;
+        const char* update; // what Anna's client and the application get when the number changes
+    } cases[] = {
+        {"anna", true, "<update-call id='0' state='connected' number='20' name='bob'/>update "},
+        {"anna", false, "<update-call id='0' state='alerting' number='20' name='bob'/>update "},
+        {"bob", true, "<update-call id='0' state='connected' number='77' name='bob'/>update "},
+        {"bob", false, ""}};
+    for (const auto& [victim, answered, update] : cases) {
         SCOPED_TRACE(lib_string("%s %u", victim, answered));
         web_call call(rig, answered);
         std::ignore = call.all_received();
@@ -186,7 +194,7 @@ TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
                       "<ok/>\r\n");
         };
         change("modify", "e164='77' dn='New'");
-        EXPECT_EQ(call.all_received(), "");
+        EXPECT_EQ(call.all_received(), update);
 
         change("del", "");
         EXPECT_EQ(call.phone.received_until_release(), "SIG_REL");
