@@ -93,6 +93,7 @@ struct app_call : event_recorder<> {
 
     call* its_call() const { return static_cast<call*>(partner.get()); }
 
+    void send_media(call_media media) { send(sig_event_channels{.media = std::move(media)}); }
     void close_channel() { send(serial_event_close{.closing = channel.partner.get()}); }
     // Returns the events up to the end of the call. The stack sends SIG_REL only after the call
     // layer has closed the deactivated channel.
@@ -159,9 +160,9 @@ struct agreeing_party {
             if (!e.is<sig_event_channels>())
                 continue;
             if (media->command == channels_command::proposal)
-                call.send(sig_event_channels{.media = app_media(channels_command::select, port)});
+                call.send_media(app_media(channels_command::select, port));
             else if (media->command == channels_command::request)
-                call.send(sig_event_channels{.media = app_media(channels_command::proposal, port)});
+                call.send_media(app_media(channels_command::proposal, port));
         }
     }
 };

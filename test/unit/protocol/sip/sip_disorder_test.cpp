@@ -88,7 +88,7 @@ private:
         finish_unpauses();
         for (app_call& app : rig_.calls)
             if (const sip_call* call = active_call(app); call && call->exchange.awaits_app())
-                app.send(sig_event_channels{.media = app_media(channels_command::select)});
+                app.send_media(app_media(channels_command::select));
         rig_.pass(600 * ticks_per_second);
         for (const app_call& app : rig_.calls) {
             const sip_call* call = active_call(app);

@@ -183,7 +183,7 @@ TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     sip_rig rig;
     rig.add_started({}); // the interface has no proxy
     app_call& app = rig.dial(setup_between("200", "sip:bo@srv.example"));
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send_media(app_media(channels_command::proposal));
     EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.srv.example");
     rig.dns.answer(dns_srv{.port = 5090, .target = "host.srv.example"});
     EXPECT_EQ(rig.dns.asked(), "A host.srv.example");

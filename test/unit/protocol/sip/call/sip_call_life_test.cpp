@@ -133,7 +133,7 @@ TEST_F(sip_call_life, a_setup_and_later_events_wait_for_the_offer) {
     app_call& app = dial(setup_without_offer);
     app.send(digit_2);
     EXPECT_EQ(sent(), "");
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send_media(app_media(channels_command::proposal));
     EXPECT_EQ(sent(), "INVITE INVITE");
     EXPECT_EQ(messages[0].line(), "INVITE sip:1@10.0.0.9;user=phone SIP/2.0");
     EXPECT_TRUE(str::contains(messages[0].body(), "m=audio 4000"));

@@ -10,6 +10,8 @@ namespace tarv_os {
 
 namespace {
 
+using enum channels_command;
+
 struct incoming_rig : sip_gateway_rig {
     using sip_gateway_rig::sip_gateway_rig;
 
@@ -22,7 +24,7 @@ struct incoming_rig : sip_gateway_rig {
         request("INVITE", {"Require: 100rel\r\n", sdp_of_peer()});
         app_call& app = accept();
         app.send(sig_event_call_proc{.in_band_info = true});
-        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send_media(app_media(select));
         peer.join(last("183"));
         request("PRACK", {"RAck: 7788 1 INVITE\r\n"});
         std::ignore = sent();
@@ -131,7 +133,7 @@ TEST(sip_incoming, the_setup_has_the_other_data_of_the_invite) {
     EXPECT_EQ(setup.hops, 8);
     EXPECT_EQ(setup.signal, element<1>{0x41});
     EXPECT_EQ(byte_view(setup.user_user).characters(), "\4A");
-    EXPECT_EQ(setup.media.command, channels_command::proposal);
+    EXPECT_EQ(setup.media.command, proposal);
     EXPECT_EQ(first_port_of(setup.media), 6000);
     EXPECT_EQ(rig.listener.last<fty_event_ct_setup>().transferring.digits(), "300");
     EXPECT_EQ(rig.listener.last<fty_event_name_identification>().name, "Anna");
@@ -165,8 +167,6 @@ TEST(sip_incoming, a_caller_that_bypasses_the_server_gets_only_the_call) {
             rig.peer.addr.addr = ip_addr::v4(10, 0, 0, 66);
             rig.peer.own = "<sip:x@10.0.0.66>;tag=p";
             rig.peer.contact = "<sip:x@10.0.0.66>";
-        }
-        if (past_server) {
             rig.request("INVITE", {replaces, sdp_of_peer()});
             EXPECT_EQ(rig.sent() + rig.listener.received(), "481");
             rig.request("ACK");
@@ -178,7 +178,7 @@ TEST(sip_incoming, a_caller_that_bypasses_the_server_gets_only_the_call) {
         app_call& call = rig.accept();
         rig.request("NOTIFY", {"Event: talk\r\n"});
         EXPECT_EQ(rig.sent(), past_server ? "481" : "200");
-        call.send(sig_event_conn{.media = app_media(channels_command::select)});
+        call.send(sig_event_conn{.media = app_media(select)});
         rig.request("ACK");
         call.send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
         rig.respond("BYE", 407, {challenge("pbx.example")});
@@ -288,7 +288,7 @@ TEST(sip_incoming, a_late_copy_of_the_invite_after_its_ack_is_no_reinvite) {
     incoming_rig rig;
     const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
     rig.receive(invite);
-    rig.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
+    rig.accept().send(sig_event_conn{.media = app_media(select)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     std::ignore = rig.sent();
@@ -310,7 +310,7 @@ TEST(sip_incoming, the_same_call_can_be_played_again) {
         rig.peer.cseq = 0;
         rig.request("INVITE", {.body = sdp_of_peer()});
         app_call& app = rig.accept();
-        app.send(sig_event_conn{.media = app_media(channels_command::select)});
+        app.send(sig_event_conn{.media = app_media(select)});
         rig.request("ACK");
         const std::string bye = rig.peer.request("BYE");
         rig.receive(bye);
@@ -358,10 +358,9 @@ TEST(sip_incoming, overlap_dialling_adds_digits_until_the_call_proceeds) {
 TEST(sip_incoming, a_prack_answers_the_offer_of_a_reliable_response) {
     incoming_rig rig;
     rig.request("INVITE", {"Supported: 100rel\r\n"});
-    EXPECT_EQ(rig.listener.last<sig_event_setup>().media.command, channels_command::request);
+    EXPECT_EQ(rig.listener.last<sig_event_setup>().media.command, request);
     app_call& app = rig.accept();
-    app.send(
-        sig_event_progress{.media = app_media(channels_command::proposal), .in_band_info = true});
+    app.send(sig_event_progress{.media = app_media(proposal), .in_band_info = true});
     EXPECT_EQ(rig.last("183").header("RSeq"), "7788");
     std::ignore = app.received();
 
@@ -373,7 +372,7 @@ TEST(sip_incoming, a_prack_answers_the_offer_of_a_reliable_response) {
 }
 
 TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) {
-    const call_media media = app_media(channels_command::select);
+    const call_media media = app_media(select);
     const auto with = [](event facility) {
         return packet_list{{event_to_packet(std::move(facility))}};
     };
@@ -428,7 +427,7 @@ TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
     incoming_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send_media(app_media(proposal));
     ASSERT_EQ(rig.sent(), "UPDATE");
     rig.respond("UPDATE", 200, {.body = sdp_of_peer()});
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
@@ -438,9 +437,9 @@ TEST(sip_incoming, the_ack_has_the_answer_if_the_peer_supports_no_update) {
     incoming_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send_media(app_media(proposal));
     rig.respond("UPDATE", 403);
-    app.send(sig_event_conn{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_conn{.media = app_media(proposal)});
     rig.peer.join(rig.last("200"));
     app.forget();
     rig.request("ACK", {.body = sdp_of_peer()});
@@ -457,7 +456,7 @@ TEST(sip_incoming, an_exchange_ends_if_its_answer_can_no_longer_come) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE");
-        app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+        app.send_media(app_media(proposal));
         app.send_facility(fty_event_remote_hold{});
         happens(rig);
         EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
@@ -473,7 +472,7 @@ TEST(sip_incoming, audio_answers_a_switch_to_fax_only_if_the_peer_offered_it) {
                     {.body = sdp_at("10.0.0.9", "m=image 6200 udptl t38" + std::string(audio), 2)});
         EXPECT_EQ(coders_of(channels::decode(app.last<sig_event_channels>().media.channels)),
                   "T38UDP G711A");
-        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send_media(app_media(select));
         EXPECT_EQ(rig.sent(), code);
     }
 }
@@ -486,7 +485,7 @@ TEST(sip_incoming, a_call_outlives_a_refused_switch_to_fax) {
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", {.body = sdp_at("10.0.0.9", offer, 2)});
         std::ignore = app.received();
-        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send_media(app_media(select));
         EXPECT_EQ(rig.sent() + app.received_until_release(), "488") << offer;
         rig.request("ACK");
         app.send_facility(fty_event_remote_hold{});
@@ -499,7 +498,7 @@ TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
     app_call& app = rig.connect_incoming();
     rig.request("UPDATE", rig.peer.changed_media("", 6002));
     app.send_facility(fty_event_remote_hold{});
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(app_media(select));
     EXPECT_EQ(rig.sent(), "200 INVITE");
 }
 
@@ -516,8 +515,8 @@ TEST(sip_incoming, a_hold_waits_for_the_answer_in_the_ack_of_an_offerless_reinvi
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
-    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::request);
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, request);
+    app.send_media(app_media(proposal));
     app.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(rig.sent(), "200");
     rig.request("ACK", rig.peer.changed_media("", 6002));
@@ -529,7 +528,7 @@ TEST(sip_incoming, an_ack_without_the_required_answer_ends_the_exchange) {
     sip_gateway_rig rig("/session-expires 90");
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = app_media(channels_command::proposal)});
+    app.send(sig_event_conn{.media = app_media(proposal)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     std::ignore = rig.sent();
@@ -553,7 +552,7 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     rig.peer_offers("", 6004);
     EXPECT_EQ(rig.sent(), "488 403 491");
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
-    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.last("200").header("CSeq"), "5 UPDATE");
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
 }
@@ -562,13 +561,13 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
 TEST(sip_incoming, an_update_is_answered_if_it_directly_follows_a_refusal) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send_media(app_media(proposal, 4002));
     rig.respond("INVITE", 488);
     rig.request("UPDATE", rig.peer.changed_media("", 6002));
-    call_media passed_on = app_media(channels_command::select);
+    call_media passed_on = app_media(select);
     passed_on.refusal = media_refusal::passed_on;
-    app.send(sig_event_channels{.media = passed_on});
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(passed_on);
+    app.send_media(app_media(select));
     EXPECT_EQ(rig.last("200").header("CSeq"), "2 UPDATE");
 }
 
@@ -576,7 +575,7 @@ TEST(sip_incoming, an_update_before_the_call_is_answered_gets_its_own_response) 
     incoming_rig rig;
     app_call& app = rig.ring_with_early_media();
     rig.request("UPDATE", rig.peer.changed_media("", 6002));
-    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.sent(), "200");
     rig.request("UPDATE", rig.peer.changed_media("", 6004));
     rig.pass(3 * ticks_per_second);
@@ -586,8 +585,8 @@ TEST(sip_incoming, an_update_before_the_call_is_answered_gets_its_own_response) 
 }
 
 TEST(sip_incoming, a_call_that_is_answered_during_an_update_has_both_responses) {
-    const call_media answer = app_media(channels_command::select, 4002);
-    call_media refusal = app_media(channels_command::select);
+    const call_media answer = app_media(select, 4002);
+    call_media refusal = app_media(select);
     refusal.refusal = media_refusal::refused;
     const struct {
         call_media in_conn, later;
@@ -603,7 +602,7 @@ TEST(sip_incoming, a_call_that_is_answered_during_an_update_has_both_responses) 
         rig.request("UPDATE", rig.peer.changed_media("", 6002));
         app.send(sig_event_conn{.media = each.in_conn});
         if (each.later.channels)
-            app.send(sig_event_channels{.media = each.later});
+            app.send_media(each.later);
         else
             rig.pass(2 * ticks_per_second);
         EXPECT_TRUE(rig.sent().starts_with(each.responses));
@@ -639,7 +638,7 @@ TEST(sip_incoming, a_peer_that_changes_its_address_is_followed) {
 TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send_media(app_media(proposal, 4002));
     rig.peer_offers("", 6002);
     rig.request("ACK");
     rig.respond("INVITE", 491);
@@ -647,7 +646,7 @@ TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
 
     rig.peer_offers("", 6002);
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
-    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send_media(app_media(select, 4002));
     rig.request("ACK");
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "200");
@@ -658,9 +657,9 @@ TEST(sip_incoming, an_update_replaces_a_reinvite_that_waits_for_its_retry) {
     app_call& app = rig.connect_incoming();
     app.send_facility(fty_event_hold_notify{});
     rig.respond("INVITE", 491);
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
+    app.send_media(app_media(proposal, 4004));
     rig.request("UPDATE", rig.peer.changed_media("", 6002));
-    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.sent(), "INVITE ACK 200 INVITE");
     EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4004 "));
     rig.peer_answers("", 6002);
@@ -681,11 +680,11 @@ TEST(sip_incoming, a_refused_update_leaves_our_reinvite_waiting_for_its_retry) {
 TEST(sip_incoming, after_glare_of_offerless_invites_the_first_to_retry_gets_an_offer) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
+    app.send_media(media_of("", request));
     rig.respond("INVITE", 491);
     rig.request("INVITE");
-    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::request);
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, request);
+    app.send_media(app_media(proposal));
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
 }
 
@@ -694,7 +693,7 @@ TEST(sip_incoming, under_load_a_call_still_retries_after_glare) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     const std::list<SIPMessage> of_others(1100);
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send_media(app_media(proposal, 4002));
     rig.respond("INVITE", 491);
     rig.request("OPTIONS");
     rig.pass(ticks_per_second);
@@ -705,10 +704,10 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     const std::list<SIPMessage> of_others(1100);
-    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
+    app.send_media(media_of("", request));
     const sip_extra offer = rig.peer.changed_media();
     rig.respond("INVITE", 200, offer);
-    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send_media(app_media(select, 4002));
     const std::string answer = rig.last("ACK").body();
     EXPECT_NE(answer, "");
     rig.request("OPTIONS");
@@ -719,21 +718,20 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
 // If two connected PBXs join calls at the same time, each sends the other an offerless re-INVITE.
 // Without a retry, the parties would hear nothing.
 TEST(sip_incoming, over_tcp_only_an_offerless_reinvite_that_crossed_another_is_retried) {
-    const auto asks = media_of("", channels_command::request);
+    const auto asks = media_of("", request);
     const struct {
         bool outgoing, crosses;
         unsigned ticks; // ticks until the retry; 0: no retry
         call_media media;
-    } cases[] = {
-        {false, true, 25, asks},
-        {true, true, 105, asks},
-        {false, false, 0, asks},
-        {false, false, 0, sdp_media("m=audio 4002 RTP/AVP 8", channels_command::proposal)}};
+    } cases[] = {{false, true, 25, asks},
+                 {true, true, 105, asks},
+                 {false, false, 0, asks},
+                 {false, false, 0, sdp_media("m=audio 4002 RTP/AVP 8", proposal)}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
         incoming_rig rig("", {}, sip_protocol::tcp);
         app_call& app = each.outgoing ? rig.connect_outgoing() : rig.connect_incoming();
-        app.send(sig_event_channels{.media = each.media});
+        app.send_media(each.media);
         if (each.crosses) {
             rig.request("INVITE");
             rig.request("ACK");
@@ -753,7 +751,7 @@ TEST(sip_incoming, over_tcp_a_reinvite_crosses_the_one_that_it_replaces) {
     incoming_rig rig("", {}, sip_protocol::tcp);
     app_call& app = rig.connect_outgoing();
     rig.request("INVITE");
-    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
+    app.send_media(media_of("", request));
     EXPECT_EQ(rig.sent(), "INVITE 491");
     rig.request("ACK");
     rig.respond("INVITE", 491);
@@ -764,7 +762,7 @@ TEST(sip_incoming, over_tcp_a_reinvite_crosses_the_one_that_it_replaces) {
 TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
-    app.send(sig_event_channels{.media = media_of("", channels_command::request)});
+    app.send_media(media_of("", request));
     const auto media = [](channels_command command, const char* ice_user, srtp_key key) {
         call_media given = app_media(command, 4002);
         channels streams = channels::decode(given.channels);
@@ -774,9 +772,9 @@ TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
         return given;
     };
     const srtp_key key{.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has no key
-    app.send(sig_event_channels{.media = media(channels_command::proposal, "first", key)});
+    app.send_media(media(proposal, "first", key));
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=ice-ufrag:peer\r\n", 6002)});
-    app.send(sig_event_channels{.media = media(channels_command::select, "second", {})});
+    app.send_media(media(select, "second", {}));
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "a=ice-ufrag:second"));
     rig.pass(ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK");
@@ -785,7 +783,7 @@ TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
 TEST(sip_incoming, if_both_sides_request_an_offer_ours_is_repeated) {
     incoming_rig rig;
     rig.request("INVITE");
-    rig.accept().send(sig_event_conn{.media = media_of("", channels_command::request)});
+    rig.accept().send(sig_event_conn{.media = media_of("", request)});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     EXPECT_TRUE(rig.sent().ends_with("200 INVITE"));
@@ -796,14 +794,12 @@ TEST(sip_incoming, a_lost_ack_blocks_only_the_first_try_of_the_next_reinvite) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", ack_brings_answer ? sip_extra() : rig.peer.changed_media("", 6002));
-        app.send(
-            sig_event_channels{.media = app_media(ack_brings_answer ? channels_command::proposal
-                                                                    : channels_command::select)});
+        app.send_media(app_media(ack_brings_answer ? proposal : select));
         rig.peer_offers("", 6004);
         rig.request("ACK");
         EXPECT_EQ(rig.sent(), "200 491");
         rig.peer_offers("", 6004);
-        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send_media(app_media(select));
         EXPECT_EQ(rig.sent(), ack_brings_answer ? "491" : "200");
     }
 }
@@ -812,7 +808,7 @@ TEST(sip_incoming, a_reinvite_replaces_the_lost_ack_of_the_first_invite) {
     incoming_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = app_media(channels_command::select)});
+    app.send(sig_event_conn{.media = app_media(select)});
     rig.peer.join(rig.last("200"));
     std::ignore = app.received();
     rig.peer_offers("", 6002);
@@ -820,7 +816,7 @@ TEST(sip_incoming, a_reinvite_replaces_the_lost_ack_of_the_first_invite) {
     rig.request("ACK");
     std::ignore = rig.sent();
     rig.peer_offers("", 6002);
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(app_media(select));
     rig.request("ACK");
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "200");
@@ -840,7 +836,7 @@ TEST(sip_incoming, only_a_cancel_of_the_first_invite_ends_a_call) {
     EXPECT_EQ(app.received(), "SIG_CHANNELS");
 
     // The call layer has answered an outdated offer, so a new one is requested.
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(app_media(select));
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
@@ -941,7 +937,7 @@ TEST(sip_incoming, a_call_without_an_ack_for_its_answer_ends) {
     sip_gateway_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = app_media(channels_command::select)});
+    app.send(sig_event_conn{.media = app_media(select)});
     rig.pass(33 * ticks_per_second);
     EXPECT_TRUE(rig.last("BYE").header("Reason").starts_with("Q.850;cause=102"));
     EXPECT_TRUE(app.received_until_release().ends_with("SIG_REL"));
@@ -955,7 +951,7 @@ TEST(sip_incoming, the_answer_has_an_origin_while_the_contact_is_only_a_name) {
     const size_t contact = invite.find("Contact: ");
     invite.replace(contact, invite.find('\r', contact) - contact, "Contact: <sip:a@far.example>");
     rig.receive(invite);
-    rig.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
+    rig.accept().send(sig_event_conn{.media = app_media(select)});
     EXPECT_TRUE(str::contains(rig.last("200").body(), " IN IP4 10.0.0.1\r\ns="))
         << rig.last("200").data;
 }

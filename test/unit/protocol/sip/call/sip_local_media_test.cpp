@@ -311,7 +311,7 @@ TEST_F(sip_local_media, the_audio_continues_after_a_change_that_fails) {
             rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0", 2));
             rig.request("CANCEL");
         } else {
-            app.send(sig_event_channels{.media = media_of("G711u", proposal, relay)});
+            app.send_media(media_of("G711u", proposal, relay));
             ASSERT_EQ(rig.sent(), "INVITE");
             rig.respond("INVITE", change == unanswered ? 100 : change == refused ? 500 : 200);
             rig.pass(3 * ticks_per_second);
@@ -353,17 +353,17 @@ TEST_F(sip_local_media, the_channel_answers_updates_and_offerless_invites) {
 
         rig.request("INVITE");
         if (type == relay) // only the relay's other leg knows what to offer
-            app.send(sig_event_channels{.media = media_of("G711A", proposal, relay)});
+            app.send_media(media_of("G711A", proposal, relay));
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));
         rig.request("ACK", offering("m=audio 6200 RTP/AVP 8", 3));
         EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6200;sendrecv;"));
 
-        app.send(sig_event_channels{.media = {.command = request}});
+        app.send_media({.command = request});
         ASSERT_EQ(rig.last("INVITE").body(), "");
         rig.respond("INVITE", 200, offering("m=audio 6300 RTP/AVP 8", 4));
         if (type == relay)
-            app.send(sig_event_channels{.media = media_of("G711A", select, relay)});
+            app.send_media(media_of("G711A", select, relay));
         ASSERT_EQ(rig.sent(), "INVITE ACK");
         EXPECT_TRUE(lines_of(rig.last("ACK").body()).starts_with("m=audio 16384 "));
     }
@@ -375,7 +375,7 @@ TEST_F(sip_local_media, a_relay_that_requests_an_offer_answers_it_in_the_ack) {
     EXPECT_EQ(rig.last("INVITE").body(), "");
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 0 8"));
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711u G711A");
-    app.send(sig_event_channels{.media = media_of("G711A", select, relay)});
+    app.send_media(media_of("G711A", select, relay));
     EXPECT_EQ(rig.sent(), "INVITE");
     ports_come(app);
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 16384 RTP/AVP 8 13");

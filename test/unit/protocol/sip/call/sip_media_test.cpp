@@ -97,14 +97,14 @@ TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13");
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
     app.send_facility(fty_event_remote_retrieve{});
-    app.send(sig_event_channels{.media = media_of("G711A H264", proposal)});
+    app.send_media(media_of("G711A H264", proposal));
     EXPECT_EQ(lines_of(rig.last("INVITE").body()),
               "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13;m=video 4000 RTP/AVP 102");
     rig.respond("INVITE", 200,
                 offering("m=text 0 RTP/AVP 98;m=audio 6000 RTP/AVP 8;"
                          "m=video 0 RTP/AVP 102",
                          3));
-    app.send(sig_event_channels{.media = media_of("G711A", proposal, channels_type::remote, 4002)});
+    app.send_media(media_of("G711A", proposal, channels_type::remote, 4002));
     EXPECT_EQ(lines_of(rig.last("INVITE").body()),
               "m=text 0 RTP/AVP 98;m=audio 4002 RTP/AVP 8 13;m=video 0 RTP/AVP 102");
 }
@@ -122,7 +122,7 @@ TEST(sip_media, refused_streams_keep_their_line_in_outgoing_calls) {
         rig.request("INVITE", offering(text_line + "m=audio 6000 RTP/AVP 8;" + way, 2));
         EXPECT_EQ(lines_of(rig.last("200").body()), text_line + "m=audio 4000 RTP/AVP 8 13");
         rig.request("ACK");
-        app.send(sig_event_channels{.media = media_of("T38UDP", proposal)});
+        app.send_media(media_of("T38UDP", proposal));
         EXPECT_EQ(lines_of(rig.last("INVITE").body()), text_line + "m=image 4000 udptl t38");
     }
 }
@@ -134,7 +134,7 @@ TEST(sip_media, a_refused_offer_leaves_the_streams_unchanged) {
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", offering(offer, 2));
         if (!app.received().empty()) // some offers never reach the call layer
-            app.send(sig_event_channels{.media = media_of("G711A", select)});
+            app.send_media(media_of("G711A", select));
         EXPECT_EQ(rig.sent(), "488");
         rig.request("ACK");
         app.send_facility(fty_event_hold_notify{});
@@ -171,7 +171,7 @@ TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
                 : rig.connect_outgoing(
                       told_in == "INVITE" ? of_holder(proposal) : app_media(request), of_peer);
         if (told_in == "ACK")
-            app.send(sig_event_channels{.media = of_holder(select)});
+            app.send_media(of_holder(select));
         ASSERT_EQ(lines_of(rig.last(told_in).body(), {"a=send"}), "a=sendonly");
         std::ignore = rig.sent();
         app.send_facility(fty_event_retrieve_notify{});
@@ -190,8 +190,7 @@ TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offere
         }
         // The peer has changed its port.
         rig.peer_offers("", 6100);
-        app.send(
-            sig_event_channels{.media = sdp_media("m=audio 4000 RTP/AVP 8;a=sendonly", select)});
+        app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;a=sendonly", select));
         rig.request("ACK");
         std::ignore = rig.sent();
         app.send_facility(fty_event_retrieve_notify{});
@@ -224,7 +223,7 @@ TEST(sip_media, a_peer_that_is_offered_no_audio_does_not_hold) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     std::ignore = app.received();
-    app.send(sig_event_channels{.media = sdp_media("m=audio 4000 RTP/AVP 8;a=inactive", proposal)});
+    app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;a=inactive", proposal));
     rig.peer_answers("inactive");
     EXPECT_EQ(app.received(), "SIG_CHANNELS");
 }
@@ -251,7 +250,7 @@ TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
         app.send_facility(fty_event_remote_hold{});
         rig.peer_answers("inactive");
         app.send_facility(fty_event_remote_retrieve{});
-        app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+        app.send_media(media_of("G711A", proposal));
         std::ignore = app.received();
         rig.peer_answers(still);
         EXPECT_FALSE(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"));
@@ -265,13 +264,12 @@ TEST(sip_media, after_a_transfer_the_next_answer_tells_whether_the_peer_still_ho
     for (const bool holds : {true, false}) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
-        app.send(
-            sig_event_channels{.media = media_of("G711A", proposal, channels_type::h323efc, 4002)});
+        app.send_media(media_of("G711A", proposal, channels_type::h323efc, 4002));
         rig.peer_answers();
         rig.peer_offers("sendonly");
         rig.request("ACK");
         app.send_facility(fty_event_remote_hold{});
-        app.send(sig_event_channels{.media = {.command = close}});
+        app.send_media({.command = close});
         rig.peer_answers("inactive");
         app.send_facility(fty_event_remote_retrieve{});
         app.channel.send(channel_event_unpause{});
@@ -294,12 +292,12 @@ TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
             rig.peer_answers("inactive");
             app.send_facility(fty_event_remote_retrieve{});
         } else {
-            app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+            app.send_media(protected_media_of("G711A", proposal));
             rig.respond("INVITE", 488);
         }
         std::ignore = rig.sent();
         rig.peer_offers("", 6100);
-        app.send(sig_event_channels{.media = media_of("G711A", select)});
+        app.send_media(media_of("G711A", select));
         EXPECT_EQ(rig.sent(), "200");
         rig.request("ACK");
         rig.pass(7 * ticks_per_second);
@@ -312,7 +310,7 @@ TEST(sip_media, closed_streams_are_not_offered) {
     app_call& app = rig.connect_incoming();
     channels closed = record_of("G711A");
     closed.coders.front().port = 0;
-    app.send(sig_event_channels{.media = {.channels = closed.encode(), .command = proposal}});
+    app.send_media({.channels = closed.encode(), .command = proposal});
     EXPECT_EQ(rig.sent(), "");
 }
 
@@ -321,7 +319,7 @@ TEST(sip_media, closed_streams_are_not_offered) {
 TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    app.send(sig_event_channels{.media = {.command = request, .channel = -1}});
+    app.send_media({.command = request, .channel = -1});
     rig.respond("INVITE", 488);
     const auto port = [&] {
         return channels::decode(app.last<sig_event_channels>().media.channels).coders.front().port;
@@ -337,15 +335,13 @@ TEST(sip_media, an_offerless_invite_gets_the_unchanged_offer_of_the_other_phone)
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
-    app.send(sig_event_channels{.media = sdp_media(offer, proposal)});
+    app.send_media(sdp_media(offer, proposal));
     EXPECT_EQ(rig.last("200").body(), sdp_at("10.0.0.8", offer));
 }
 
 // The peer and the call layer both want an offer from each other.
 TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
-    const auto asks = [](app_call& app) {
-        app.send(sig_event_channels{.media = {.command = request, .channel = -1}});
-    };
+    const auto asks = [](app_call& app) { app.send_media({.command = request, .channel = -1}); };
     for (const char* answer : {"with media", "without", "without, after a request"}) {
         SCOPED_TRACE(answer);
         const bool has_asked = str::contains(answer, "after");
@@ -369,7 +365,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
             EXPECT_EQ(rig.last("INVITE").body(), "");
             rig.peer_answers("", 6100);
             EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711A");
-            app.send(sig_event_channels{.media = media_of("G711A", select)});
+            app.send_media(media_of("G711A", select));
             EXPECT_EQ(rig.sent(), "ACK");
             EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
             rig.request("INVITE");
@@ -384,7 +380,7 @@ TEST(sip_media, an_offer_after_the_answer_waits_for_the_ack) {
     app_call& app = rig.accept();
     app.send(sig_event_conn{});
     rig.peer.join(rig.last("200"));
-    app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+    app.send_media(media_of("G711A", proposal));
     EXPECT_EQ(rig.sent(), "200");
     rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
     EXPECT_EQ(rig.sent(), "INVITE");
@@ -404,7 +400,7 @@ TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
     rig.peer.join(rig.last("200"));
     std::ignore = rig.sent();
     rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
-    app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+    app.send_media(media_of("G711A", proposal));
     EXPECT_EQ(rig.sent(), "INVITE");
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
@@ -419,7 +415,7 @@ TEST(sip_media, an_answer_replaces_older_channels_that_wait) {
             return sig_event_channels{.media =
                                           sdp_media("m=audio 4002 RTP/AVP 8", command, version)};
         };
-        app.send(sig_event_channels{.media = {.command = request}});
+        app.send_media({.command = request});
         app.send(media_in(1, older));
         rig.peer_answers("", 6100);
         app.send(media_in(2, select));
@@ -438,8 +434,7 @@ TEST(sip_media, the_first_offer_to_a_new_party_has_both_directions) {
             if (is_transferred)
                 app.send_facility(fty_event_ct_complete{});
             const auto offers_to_listen = [&](const std::string& port) {
-                app.send(sig_event_channels{
-                    .media = sdp_media("m=audio " + port + " RTP/AVP 8;a=recvonly", proposal)});
+                app.send_media(sdp_media("m=audio " + port + " RTP/AVP 8;a=recvonly", proposal));
             };
             if (is_requested)
                 rig.request("INVITE");
@@ -498,7 +493,7 @@ TEST(sip_media, a_call_without_media_is_refreshed) {
         EXPECT_EQ(app.received(), "");
         if (!has_channel)
             continue;
-        app.send(sig_event_channels{.media = media_of("G711A", proposal)});
+        app.send_media(media_of("G711A", proposal));
         EXPECT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
     }
@@ -529,7 +524,7 @@ TEST(sip_media, crossing_offers_of_opus_answer_each_other) {
                                          sdp_media("m=audio 4000" + opus, select));
 
     rig.request("INVITE", offering("m=audio 6002" + opus, 2));
-    app.send(sig_event_channels{.media = sdp_media("m=audio 4002" + opus, proposal)});
+    app.send_media(sdp_media("m=audio 4002" + opus, proposal));
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4002 RTP/AVP 96");
 }
 
@@ -545,8 +540,7 @@ TEST(sip_media, crossing_offers_of_fax_and_audio_are_separate_changes) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", offering(each.of_peer, 2));
-        app.send(sig_event_channels{
-            .media = media_of(each.of_app, proposal, channels_type::remote, 4002)});
+        app.send_media(media_of(each.of_app, proposal, channels_type::remote, 4002));
         EXPECT_EQ(rig.sent(), each.sent);
         EXPECT_TRUE(str::contains(rig.last("INVITE").body(), each.line));
     }
@@ -555,13 +549,12 @@ TEST(sip_media, crossing_offers_of_fax_and_audio_are_separate_changes) {
 TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = media_of("G711A", proposal)}); // the same media as before
+    app.send_media(media_of("G711A", proposal)); // the same media as before
     EXPECT_EQ(rig.sent(), "");
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
 
     for (const uint16_t port : {4002, 4004, 4006})
-        app.send(
-            sig_event_channels{.media = media_of("G711A", proposal, channels_type::remote, port)});
+        app.send_media(media_of("G711A", proposal, channels_type::remote, port));
     EXPECT_EQ(rig.sent(), "INVITE");
     rig.peer_answers();
     EXPECT_EQ(rig.sent(), "ACK INVITE");
@@ -574,7 +567,7 @@ TEST(sip_media, an_offer_that_arrives_twice_is_sent_once) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     for (int times = 0; times < 2; ++times)
-        app.send(sig_event_channels{.media = sdp_media("m=audio 4002 RTP/AVP 8", proposal)});
+        app.send_media(sdp_media("m=audio 4002 RTP/AVP 8", proposal));
     rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
@@ -622,7 +615,7 @@ TEST(sip_media, an_unknown_codec_stays_after_a_refused_offer) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing(sdp_media("m=audio 4000" + opus, proposal),
                                          offering("m=audio 6000" + opus));
-    app.send(sig_event_channels{.media = sdp_media("m=audio 4002" + opus, proposal, 2)});
+    app.send_media(sdp_media("m=audio 4002" + opus, proposal, 2));
     rig.respond("INVITE", 500);
     const packet_list& told = app.last<sig_event_channels>().media.faststart;
     ASSERT_EQ(std::ranges::distance(told), 1);
@@ -653,7 +646,7 @@ TEST(sip_media, a_refused_audio_stream_is_left_out_as_a_whole) {
     // The other leg gets the same answer when it repeats its offer.
     channels same =
         channels::decode(sdp_media(srtp + ";m=audio 4002 RTP/AVP 8 13", proposal).channels);
-    app.send(sig_event_channels{.media = {.channels = same.encode(), .command = proposal}});
+    app.send_media({.channels = same.encode(), .command = proposal});
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
 }
 
@@ -662,12 +655,10 @@ TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
     const std::string srtp = "RTP/SAVP 8;" + crypto_line;
-    app.send(sig_event_channels{.media = media_of("", request)});
-    app.send(sig_event_channels{
-        .media = sdp_media("m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp, proposal)});
+    app.send_media(media_of("", request));
+    app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp, proposal));
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;m=audio 6002 " + srtp, 2));
-    app.send(sig_event_channels{
-        .media = sdp_media("m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp, select, 2)});
+    app.send_media(sdp_media("m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp, select, 2));
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
@@ -696,10 +687,10 @@ TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
 TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = media_of("", request)});
+    app.send_media(media_of("", request));
     rig.peer_answers("", 6100);
     rig.pass(3 * ticks_per_second);
-    app.send(sig_event_channels{.media = media_of("G711A", select)});
+    app.send_media(media_of("G711A", select));
     EXPECT_EQ(rig.sent(), "INVITE ACK");
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
 }
@@ -749,7 +740,7 @@ TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
 TEST(sip_media, a_transfer_does_not_wait_for_an_answer_missing_in_the_ack) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = media_of("", request)});
+    app.send_media(media_of("", request));
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0 8", 2));
     EXPECT_EQ(rig.sent(), "INVITE");
     app.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
@@ -763,7 +754,7 @@ TEST(sip_media, an_ack_without_the_awaited_answer_keeps_the_audio_open) {
     for (const std::string& first :
          {"m=audio 0 RTP/SAVP 8;" + audio, "m=video 6102" + video + audio}) {
         sip_gateway_rig rig;
-        rig.connect_outgoing().send(sig_event_channels{.media = media_of("", request)});
+        rig.connect_outgoing().send_media(media_of("", request));
         rig.respond("INVITE", 200, offering(first, 2));
         rig.pass(6 * ticks_per_second);
         EXPECT_TRUE(lines_of(rig.last("ACK").body()).ends_with(";m=audio 4000 RTP/AVP 8 13"))

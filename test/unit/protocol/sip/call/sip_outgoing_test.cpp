@@ -9,14 +9,15 @@
 namespace tarv_os {
 namespace {
 
+using enum channels_command;
+
 constexpr ip_addr first_address = ip_addr::v4(10, 0, 0, 9);
 constexpr ip_addr second_address = ip_addr::v4(10, 0, 0, 10);
 
 struct outgoing_rig : sip_gateway_rig {
     using sip_gateway_rig::sip_gateway_rig;
 
-    app_call& call_out(const char* number = "100",
-                       call_media media = app_media(channels_command::proposal)) {
+    app_call& call_out(const char* number = "100", call_media media = app_media(proposal)) {
         app_call& app = dial({.cgpn = party_number::from_text("200"),
                               .cdpn = party_number::from_text(number),
                               .media = std::move(media)});
@@ -32,7 +33,7 @@ struct outgoing_rig : sip_gateway_rig {
 };
 
 call_media changed_offer(const std::function<void(channels&)>& change) {
-    call_media media = app_media(channels_command::proposal, 4002);
+    call_media media = app_media(proposal, 4002);
     channels record = channels::decode(media.channels);
     change(record);
     media.channels = record.encode();
@@ -54,7 +55,7 @@ TEST(sip_outgoing, the_invite_names_the_diverting_party) {
     rig.dial({.cdpn = party_number::from_text("100"),
               .facilities = {{event_to_packet(fty_event_diverting_leg2{
                   .counter = 1, .reason = 2, .diverting = {party_number::from_text("300")}})}},
-              .media = app_media(channels_command::proposal)});
+              .media = app_media(proposal)});
     EXPECT_EQ(rig.last("INVITE").header("Diversion"),
               "<sip:300@10.0.0.9;user=phone>;reason=user-busy");
 }
@@ -408,13 +409,13 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
     for (const auto& [code, method] : {std::pair{183u, "PRACK"}, {200, "ACK"}}) {
         SCOPED_TRACE(method);
         outgoing_rig rig;
-        app_call& app = rig.call_out("100", app_media(channels_command::request));
+        app_call& app = rig.call_out("100", app_media(request));
         EXPECT_EQ(rig.last("INVITE").body(), "");
         rig.respond("INVITE", code, {"Require: 100rel\r\nRSeq: 1\r\n", sdp_of_peer()});
-        EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::proposal);
+        EXPECT_EQ(app.last<sig_event_channels>().media.command, proposal);
         EXPECT_EQ(rig.sent(), "");
 
-        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send_media(app_media(select));
         EXPECT_EQ(rig.sent(), method);
         EXPECT_TRUE(str::contains(rig.last(method).body(), "m=audio 4000"));
     }
@@ -422,11 +423,11 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
 
 TEST(sip_outgoing, the_offer_of_the_answer_replaces_that_of_an_announcement) {
     outgoing_rig rig;
-    app_call& app = rig.call_out("100", app_media(channels_command::request));
+    app_call& app = rig.call_out("100", app_media(request));
     rig.respond("INVITE", 183, {"", sdp_of_peer(1, "", 6002)});
     rig.peer_answers("", 6004);
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6004);
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(app_media(select));
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
 }
 
@@ -434,15 +435,15 @@ TEST(sip_outgoing, the_offer_of_the_answer_replaces_that_of_an_announcement) {
 // answer, too.
 TEST(sip_outgoing, crossing_offers_answer_each_other) {
     outgoing_rig rig;
-    app_call& app = rig.call_out("100", app_media(channels_command::request));
+    app_call& app = rig.call_out("100", app_media(request));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
-    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
+    app.send_media(app_media(proposal));
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, select);
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
     std::ignore = rig.sent();
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(app_media(select));
     EXPECT_EQ(rig.sent(), "");
-    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
@@ -450,19 +451,19 @@ TEST(sip_outgoing, an_offer_after_an_offerless_invite_waits_for_the_peers_offer)
     outgoing_rig rig;
     app_call& app = rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = -1}});
     const packet nothing_yet = channels{.type = channels_type::remote}.encode();
-    app.send(sig_event_channels{.media = {.channels = nothing_yet}});
+    app.send_media({.channels = nothing_yet});
     EXPECT_EQ(rig.last("INVITE").body(), "");
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send_media(app_media(proposal));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::proposal);
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, proposal);
     std::ignore = rig.sent();
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(app_media(select));
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
 }
 
 TEST(sip_outgoing, a_release_before_the_ack_sends_a_bye) {
     outgoing_rig rig;
-    app_call& app = rig.call_out("100", app_media(channels_command::request));
+    app_call& app = rig.call_out("100", app_media(request));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     app.send(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "ACK BYE");
@@ -649,7 +650,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         SCOPED_TRACE(&each - cases);
         outgoing_rig rig("", {}, each.protocol);
         app_call& app = rig.connect_outgoing();
-        app.send(sig_event_channels{.media = each.offer});
+        app.send_media(each.offer);
         ASSERT_EQ(rig.sent(), "INVITE");
         rig.respond("INVITE", each.code ? each.code : 100);
         rig.pass(each.code ? 10 : 3 * ticks_per_second);
@@ -660,7 +661,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         }
         ASSERT_EQ(app.received_until_release(), "SIG_CHANNELS");
         const call_media& told = app.last<sig_event_channels>().media;
-        EXPECT_EQ(told.command, channels_command::select);
+        EXPECT_EQ(told.command, select);
         const coder_entry audio = channels::decode(told.channels).coders.front();
         EXPECT_EQ(lib_string("%s %a:%u", coder_text(audio.coder), audio.addr, audio.port),
                   "G711A 10.0.0.9:6000");
@@ -676,7 +677,7 @@ TEST(sip_outgoing, a_refused_retrieval_leaves_the_peers_address_as_it_was) {
     app.send_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200);
     app.send_facility(fty_event_remote_retrieve{});
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send_media(app_media(proposal, 4002));
     std::ignore = app.received();
     rig.respond("INVITE", 500);
     EXPECT_EQ(app.received_until_release(),
@@ -690,10 +691,10 @@ TEST(sip_outgoing, a_refused_retrieval_leaves_the_peers_address_as_it_was) {
 TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = {.command = channels_command::request}});
+    app.send_media({.command = request});
     rig.respond("INVITE", 488);
     EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS");
-    app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
     rig.peer_answers();
@@ -703,7 +704,7 @@ TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
 TEST(sip_outgoing, a_peer_may_offer_after_it_has_refused_to) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = {.command = channels_command::request}});
+    app.send_media({.command = request});
     rig.respond("INVITE", 488);
     EXPECT_EQ(app.last<sig_event_channels>().media.refusal, media_refusal::refused);
     rig.peer_offers("", 6100);
@@ -717,7 +718,7 @@ TEST(sip_outgoing, a_refused_offer_is_repeated_once_if_the_call_layer_keeps_its_
         SCOPED_TRACE(refusal);
         outgoing_rig rig;
         app_call& app = rig.connect_outgoing();
-        app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+        app.send_media(app_media(proposal, 4002));
         const auto refuse = [&] {
             refusal ? rig.respond("INVITE", refusal) : rig.pass(3 * ticks_per_second);
             EXPECT_EQ(app.received(), "SIG_CHANNELS");
@@ -736,20 +737,18 @@ TEST(sip_outgoing, a_refused_offer_is_repeated_once_if_the_call_layer_keeps_its_
 }
 
 TEST(sip_outgoing, a_refused_offer_isnt_repeated_after_a_newer_change) {
-    call_media restored = app_media(channels_command::select);
+    call_media restored = app_media(select);
     restored.refusal = media_refusal::passed_on;
     const std::pair<call_media, const char*> cases[] = {
-        {app_media(channels_command::proposal, 4004), "INVITE"},
-        {{.command = channels_command::request}, "INVITE"},
-        {restored, ""}};
+        {app_media(proposal, 4004), "INVITE"}, {{.command = request}, "INVITE"}, {restored, ""}};
     for (const auto& [newer, sent] : cases) {
         SCOPED_TRACE(channel_command_name(newer.command));
         outgoing_rig rig;
         app_call& app = rig.connect_outgoing();
-        app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+        app.send_media(app_media(proposal, 4002));
         rig.respond("INVITE", 488);
         std::ignore = rig.sent();
-        app.send(sig_event_channels{.media = newer});
+        app.send_media(newer);
         EXPECT_EQ(rig.sent(), sent);
         if (*sent)
             rig.respond("INVITE", 100);
@@ -767,9 +766,9 @@ TEST(sip_outgoing, a_peer_learns_its_new_party_even_if_its_last_change_was_refus
     rig.request("ACK");
     app.send_facility(fty_event_ct_complete{});
     std::ignore = rig.sent();
-    call_media assumed = app_media(channels_command::proposal, 4002);
+    call_media assumed = app_media(proposal, 4002);
     assumed.refusal = media_refusal::refused;
-    app.send(sig_event_channels{.media = std::move(assumed)});
+    app.send_media(std::move(assumed));
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
@@ -777,7 +776,7 @@ TEST(sip_outgoing, a_peer_learns_its_new_party_even_if_its_last_change_was_refus
 TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send_media(app_media(proposal, 4002));
     rig.respond("INVITE", 100);
     rig.pass(3 * ticks_per_second);
     std::ignore = app.received();
@@ -795,10 +794,10 @@ TEST(sip_outgoing, an_overdue_answer_with_a_new_address_reaches_the_call_layer) 
 TEST(sip_outgoing, over_tcp_a_reinvite_is_retried_until_an_older_one_has_ended) {
     outgoing_rig rig("", {}, sip_protocol::tcp);
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send_media(app_media(proposal, 4002));
     rig.respond("INVITE", 100);
     rig.pass(3 * ticks_per_second);
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
+    app.send_media(app_media(proposal, 4004));
     rig.respond("INVITE", 491);
     rig.pass(ticks_per_second / 2);
     EXPECT_EQ(rig.sent(), "INVITE INVITE ACK INVITE");
@@ -808,9 +807,9 @@ TEST(sip_outgoing, over_tcp_a_reinvite_is_retried_until_an_older_one_has_ended) 
 TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = protected_offer()});
+    app.send_media(protected_offer());
     rig.respond("INVITE", 488);
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4006)});
+    app.send_media(app_media(proposal, 4006));
     rig.pass(10);
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4006 RTP/AVP 8"));
@@ -819,7 +818,7 @@ TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
 TEST(sip_outgoing, a_reinvite_is_abandoned_even_after_a_challenge) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    app.send_media(app_media(proposal, 4002));
     rig.respond("INVITE", 401, {digest_challenge("n")});
     rig.respond("INVITE", 100);
     rig.pass(10 * ticks_per_second);
@@ -870,13 +869,13 @@ TEST(sip_outgoing, an_announcement_at_the_end_needs_support_by_the_peer) {
 // callee makes one.
 TEST(sip_outgoing, media_that_come_after_their_invite_answer_the_callee) {
     sip_gateway_rig rig;
-    app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
-                              .media = {.command = channels_command::proposal, .channel = -1}});
+    app_call& app = rig.dial(
+        {.cdpn = party_number::from_text("100"), .media = {.command = proposal, .channel = -1}});
     rig.pass(4 * ticks_per_second);
     ASSERT_EQ(rig.sent(), "INVITE");
-    app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.send_media(app_media(proposal));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    app.send_media(app_media(select));
     ASSERT_EQ(rig.sent(), "ACK");
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
 }

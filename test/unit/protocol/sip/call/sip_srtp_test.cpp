@@ -135,7 +135,7 @@ TEST(sip_srtp, the_video_keeps_its_own_key_or_none) {
             if (is_early) { // the other phone moves its audio before it answers
                 app.send(
                     sig_event_progress{.media = of_other_leg(select, 7000), .in_band_info = true});
-                app.send(sig_event_channels{.media = of_other_leg(proposal)});
+                app.send_media(of_other_leg(proposal));
                 app.send(sig_event_conn{});
                 expect_both_streams_in("200");
             } else {
@@ -158,7 +158,7 @@ TEST(sip_srtp, crossing_offers_give_the_other_leg_the_key_of_the_video) {
     app_call& app = rig.connect_incoming(offering(protected_audio_and(video)),
                                          sdp_media(protected_audio_and(others), select));
     rig.request("INVITE", offering(protected_audio_and(video, 6004), 2));
-    app.send(sig_event_channels{.media = sdp_media(protected_audio_and(others, 7004), proposal)});
+    app.send_media(sdp_media(protected_audio_and(others, 7004), proposal));
     const call_media& told = app.last<sig_event_channels>().media;
     EXPECT_EQ(told.command, select);
     ASSERT_FALSE(told.faststart.empty());
@@ -172,7 +172,7 @@ TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
     app.send_facility(fty_event_remote_hold{});
     rig.peer_answers("inactive");
     app.send_facility(fty_event_remote_retrieve{});
-    app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    app.send_media(protected_media_of("G711A", proposal));
     ASSERT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/SAVP 8 13");
     rig.respond("INVITE", 488);
     rig.pass(ticks_per_second);
@@ -185,7 +185,7 @@ TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
-    app.send(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    app.send_media(protected_media_of("G711A", proposal));
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
@@ -205,8 +205,7 @@ TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_port
                                  print + direction,
                              version));
         if (port != 6000)
-            app.send(sig_event_channels{
-                .media = {.channels = own.encode(), .command = select, .channel = -1}});
+            app.send_media({.channels = own.encode(), .command = select, .channel = -1});
         const std::string answer = lines_of(rig.last("200").body(), {"m=", "a=crypto", "a=setup"});
         rig.request("ACK");
         return answer;

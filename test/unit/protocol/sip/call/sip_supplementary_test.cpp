@@ -10,6 +10,7 @@ namespace tarv_os {
 
 namespace {
 
+using enum channels_command;
 using namespace std::string_literals;
 
 struct talking_rig : sip_gateway_rig {
@@ -30,7 +31,7 @@ struct talking_rig : sip_gateway_rig {
         const fty_event_ct_setup transfer{.id = app.last<fty_event_ct_initiate>().id};
         dial({.cdpn = party_number::from_text("300"),
               .facilities = {{event_to_packet(transfer)}},
-              .media = app_media(channels_command::proposal)});
+              .media = app_media(proposal)});
     }
 
     app_call& app;
@@ -323,21 +324,21 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_a_new_port) {
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
                                   "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
 
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_media(app_media(proposal, 4002));
     const std::string offer = rig.last("INVITE").body();
     EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
     rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
-    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
+    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, select);
 }
 
 TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     talking_rig rig;
     rig.begin_retrieval();
     rig.request("INVITE");
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_media(app_media(proposal, 4002));
     const std::string offer = rig.last("200").body();
     EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
@@ -346,7 +347,7 @@ TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     rig.pass(7 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
     EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
-    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
+    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, select);
 }
 
 // A phone on hold may refresh its session with its last SDP, which describes the hold.
@@ -369,7 +370,7 @@ TEST(sip_facility, a_refresh_during_the_retrieval_does_not_prolong_the_hold) {
         if (by_notice)
             rig.pass(ticks_per_second / 2);
         else
-            rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+            rig.app.send_media(app_media(proposal, 4002));
         EXPECT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
     }
@@ -392,7 +393,7 @@ TEST(sip_facility, a_retrieval_ends_both_holds_of_the_call_layer) {
     rig.app.send_facility(fty_event_remote_hold{});
     rig.app.send_facility(fty_event_remote_retrieve{});
     rig.peer_answers("recvonly");
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_media(app_media(proposal, 4002));
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
@@ -400,12 +401,12 @@ TEST(sip_facility, a_retrieval_ends_both_holds_of_the_call_layer) {
 // The other party changes from "inactive" to "sendonly" while the peer answers.
 TEST(sip_facility, a_hold_by_notice_follows_the_retrieval_before_it) {
     talking_rig rig;
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_media(app_media(proposal, 4002));
     rig.app.send_facility(fty_event_remote_retrieve{});
     rig.app.send_facility(fty_event_hold_notify{});
     rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK");
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4004)});
+    rig.app.send_media(app_media(proposal, 4004));
     rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
@@ -415,10 +416,10 @@ TEST(sip_facility, a_hold_by_notice_follows_the_retrieval_before_it) {
 TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     talking_rig rig;
     rig.begin_retrieval();
-    rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
+    rig.app.send_media({.command = close});
     rig.pass(7 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK");
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_media(app_media(proposal, 4002));
     EXPECT_EQ(rig.sent(), "INVITE");
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
@@ -438,9 +439,9 @@ TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
 TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
     talking_rig rig;
     rig.begin_retrieval();
-    rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
+    rig.app.send_media({.command = close});
     rig.peer_offers("", 6100);
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::select)});
+    rig.app.send_media(app_media(select));
     rig.request("ACK");
     std::ignore = rig.sent();
     rig.peer_offers("inactive", 6100);
@@ -455,13 +456,13 @@ TEST(sip_facility, with_ice_an_offer_that_a_held_peer_has_requested_keeps_the_ho
         rig.app.send_facility(fty_event_hold_notify{});
         rig.peer_answers("recvonly");
         rig.request("INVITE");
-        call_media offer = app_media(channels_command::proposal, 4002);
+        call_media offer = app_media(proposal, 4002);
         if (with_ice) {
             channels own = channels::decode(offer.channels);
             own.audio.candidates = {{.addr = ip_addr::v4(10, 0, 0, 2), .rtp_port = 4002}};
             offer.channels = own.encode();
         }
-        rig.app.send(sig_event_channels{.media = offer});
+        rig.app.send_media(offer);
         EXPECT_EQ(direction_of(rig.last("200")), with_ice ? "sendonly" : "sendrecv");
     }
 }
@@ -473,11 +474,11 @@ TEST(sip_facility, new_ice_credentials_in_a_hold_reach_the_other_party) {
           {"second", "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_CHANNELS"}}) {
         talking_rig rig;
         rig.request("INVITE", {.body = sdp_of_peer(2, "a=ice-ufrag:first\r\n")});
-        call_media answer = app_media(channels_command::select);
+        call_media answer = app_media(select);
         channels own = channels::decode(answer.channels);
         own.audio.usr = "own";
         answer.channels = own.encode();
-        rig.app.send(sig_event_channels{.media = answer});
+        rig.app.send_media(answer);
         rig.request("ACK");
         std::ignore = rig.app.received();
         rig.request("INVITE", {.body = sdp_of_peer(
@@ -512,14 +513,14 @@ TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) 
     rig.request("ACK");
     rig.refer("<sip:300@a>");
     std::ignore = rig.sent();
-    rig.app.send(sig_event_channels{.media = {.command = channels_command::request}});
+    rig.app.send_media({.command = request});
     EXPECT_EQ(rig.sent(), "");
     const call_media& offered = rig.app.last<sig_event_channels>().media;
-    EXPECT_EQ(offered.command, channels_command::proposal);
+    EXPECT_EQ(offered.command, proposal);
     EXPECT_TRUE(ip_addr_is_any(channels::decode(offered.channels).coders.front().addr));
 
     // The transfer fails, so the call goes on.
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.app.send_media(app_media(proposal, 4002));
     rig.app.send_facility(fty_event_hold_notify{});
     EXPECT_EQ(rig.sent(), "INVITE");
 }
@@ -607,7 +608,7 @@ TEST(sip_facility, a_refresh_that_repeats_the_hold_does_not_stop_the_retrieval) 
         app.send_facility(fty_event_remote_retrieve{});
         std::ignore = app.received();
         rig.request("INVITE", held);
-        app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+        app.send_media(app_media(proposal));
         EXPECT_EQ(app.received(), "SIG_CHANNELS SIG_CHANNELS"); // no hold
         std::ignore = rig.sent();
         rig.request("ACK");
@@ -678,7 +679,7 @@ TEST(sip_facility, a_retrieval_needs_no_answer_of_a_party_that_holds_with_closed
             rig.app.send_facility(fty_event_hold_notify{});
             rig.peer_answers("inactive");
         }
-        rig.app.send(sig_event_channels{.media = {.command = channels_command::close}});
+        rig.app.send_media({.command = close});
         std::ignore = rig.sent();
         std::ignore = rig.app.received();
         rig.peer_offers("", 6100);
@@ -711,9 +712,9 @@ TEST(sip_facility, a_retrieval_signalled_in_an_answer_is_not_offered_again) {
     talking_rig rig;
     rig.app.send_facility(fty_event_hold_notify{});
     rig.peer_answers("recvonly");
-    rig.app.send(sig_event_channels{.media = {.command = channels_command::request}});
+    rig.app.send_media({.command = request});
     rig.peer_answers();
-    rig.app.send(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    rig.app.send_media(app_media(select, 4002));
     EXPECT_TRUE(rig.last("ACK").body().ends_with("a=sendrecv\r\n"));
     rig.app.send_facility(fty_event_retrieve_notify{});
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
@@ -734,7 +735,7 @@ TEST(sip_facility, the_peer_is_notified_of_a_hold_as_configured) {
             rig.peer_answers(c.answer);
         rig.app.send_facility(fty_event_retrieve_notify{});
         if (str::contains(rig.app.received(), "SIG_CHANNELS"))
-            rig.app.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+            rig.app.send_media(app_media(proposal));
         std::ignore = rig.sent();
         std::string directions;
         for (const sip_sent& message : rig.messages)

@@ -131,7 +131,7 @@ TEST(sip_message_memory, a_refused_change_of_a_call_is_kept_until_its_ack) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", {.body = sdp_at("10.0.0.9", "m=image 6200 udptl t38", 2)});
-        app.send(sig_event_channels{.media = app_media(channels_command::select)});
+        app.send_media(app_media(channels_command::select));
         app.send_facility(fty_event_remote_hold{});
         rig.pass(waits);
         EXPECT_TRUE(rig.sent().ends_with("488"));
