@@ -39,6 +39,15 @@ struct played_pbx {
     h323_registrar gatekeeper;
 };
 
+app_call& place_call(h323_line& from, const char* own_number, const char* number,
+                     context_t reference = 0) {
+    return from.dial({.cgpn = party_number::from_text(own_number),
+                      .cdpn = party_number::from_text(number),
+                      .sending_complete = true,
+                      .reference = reference,
+                      .media = app_media(channels_command::proposal, 5000)});
+}
+
 void release(app_call& first, app_call& second) {
     first.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
     first.received_until_release();
@@ -72,9 +81,9 @@ void talk(app_call& caller, h323_line& called, app_call& callee) {
     EXPECT_TRUE(str::contains(caller.received(), "SIG_ALERT SIG_CONN"));
     EXPECT_EQ(peer_port(caller), 6000);
 
-    callee.send(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
+    callee.send_media(app_media(channels_command::proposal, 6002));
     EXPECT_EQ(peer_port(caller), 6002);
-    caller.send(sig_event_channels{.media = app_media(channels_command::select, 5002)});
+    caller.send_media(app_media(channels_command::select, 5002));
     EXPECT_EQ(peer_port(callee), 5002);
 }
 
@@ -83,7 +92,7 @@ void hold(app_call& holder, app_call& held, h323_line& of_held) {
     holder.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(facilities_received(held, of_held), "FTY_REMOTE_HOLD ");
     holder.send_facility(fty_event_remote_retrieve{});
-    holder.send(sig_event_channels{.media = app_media(channels_command::proposal, 5004)});
+    holder.send_media(app_media(channels_command::proposal, 5004));
     EXPECT_EQ(peer_port(held), 5004);
     EXPECT_EQ(facilities_received(held, of_held), "FTY_REMOTE_RETRIEVE ");
 }
@@ -95,21 +104,14 @@ void play_calls(played_pbx& pbx, played_radio& radio) {
     if (str::contains(pbx.line.listener.received(), "SIG_SETUP"))
         pbx.line.listener.send(sig_event_accept{});
 
-    app_call& caller = pbx.line.dial({.cgpn = party_number::from_text("20"),
-                                      .cdpn = party_number::from_text("10"),
-                                      .sending_complete = true,
-                                      .reference = pbx.gatekeeper.last_reference,
-                                      .media = app_media(channels_command::proposal, 5000)});
+    app_call& caller = place_call(pbx.line, "20", "10", pbx.gatekeeper.last_reference);
     app_call& handset = radio.line.accept();
     talk(caller, radio.line, handset);
     if (pbx.line.sig().get_prot() == voip_protocol::sip)
         hold(caller, handset, radio.line);
     release(caller, handset);
 
-    app_call& dialling = radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
-                                          .cdpn = party_number::from_text("20"),
-                                          .sending_complete = true,
-                                          .media = app_media(channels_command::proposal, 5000)});
+    app_call& dialling = place_call(radio.line, annas_ipei, "20");
     EXPECT_EQ(pbx.line.offer().cdpn.digits(), "20");
     app_call& called = pbx.line.accept();
     talk(dialling, pbx.line, called);
@@ -168,7 +170,7 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     run_for(20 * ticks_per_second);
     EXPECT_EQ(locations_received(trunk), "10 11 12 13 14 ");
 
-    rig.net.unplug(pbx_addr);
+    rig.net.unplug(pbx_addr); // afterwards the PBX gets all locations again
     run_for(60 * ticks_per_second);
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Down\""));
     rig.net.plug_in(pbx_addr);
@@ -176,31 +178,23 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     EXPECT_EQ(locations_received(trunk), "10 11 12 13 14 ");
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Active\""));
 
-    app_call& caller = trunk.dial({.cgpn = party_number::from_text("20"),
-                                   .cdpn = party_number::from_text("10"),
-                                   .sending_complete = true,
-                                   .media = app_media(channels_command::proposal, 5000)});
+    app_call& caller = place_call(trunk, "20", "10");
     app_call& handset = radio.line.accept();
     talk(caller, radio.line, handset);
     release(caller, handset);
 
-    app_call& dialling = radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
-                                          .cdpn = party_number::from_text("20"),
-                                          .sending_complete = true,
-                                          .media = app_media(channels_command::proposal, 5000)});
+    app_call& dialling = place_call(radio.line, annas_ipei, "20");
     app_call& called = trunk.accept();
     talk(dialling, trunk, called);
     // Over this trunk, the number follows after the answer.
     EXPECT_EQ(called.last<sig_event_info>().keypad, octets("20", 2));
     release(dialling, called);
 
+    // A handset without a user calls for help.
     constexpr char nobodys_ipei[] = "000030000011";
     rig.users().subscriptions().update_subscription(
         {.ipei = nobodys_ipei, .subscription = octets("\1", 1)}, 0);
-    app_call& in_need = radio.line.dial({.cgpn = party_number::from_text(nobodys_ipei),
-                                         .cdpn = party_number::from_text("112"),
-                                         .sending_complete = true,
-                                         .media = app_media(channels_command::proposal, 5000)});
+    app_call& in_need = place_call(radio.line, nobodys_ipei, "112");
     EXPECT_EQ(trunk.offer().cdpn.digits(), "112");
     app_call& help = trunk.accept();
     help.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
@@ -222,10 +216,7 @@ TEST(master_story, a_call_moves_to_a_trunk_with_a_free_channel) {
     run_for(2 * ticks_per_second);
     for (const bool taken : {false, true}) {
         SCOPED_TRACE(taken);
-        app_call& handset = radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
-                                             .cdpn = party_number::from_text("20"),
-                                             .sending_complete = true,
-                                             .media = app_media(channels_command::proposal, 5000)});
+        app_call& handset = place_call(radio.line, annas_ipei, "20");
         if (!str::contains(trunks[0]->listener.received(), "SIG_SETUP"))
             std::swap(trunks[0], trunks[1]);
         const cause_ie full = cause_ie::of(cause_channel_unavailable);
@@ -269,41 +260,29 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
             trunk.listener.send(sig_event_accept{.cause = cause_ie::of(cause_facility_rejected)});
         trunk.listener.forget();
     };
-    const auto dial = [&](const char* number) -> app_call& {
-        return radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
-                                .cdpn = party_number::from_text(number),
-                                .sending_complete = true,
-                                .media = app_media(channels_command::proposal, 5000)});
-    };
     const auto dial_code = [&](const char* code) {
-        app_call& handset = dial(code);
+        app_call& handset = place_call(radio.line, annas_ipei, code);
         EXPECT_EQ(handset.last<sig_event_disc>().signal, element<1>{5});
         handset.send(sig_event_rel{});
         handset.received_until_release();
         handset.close();
         refuse_offers();
     };
-    const auto call_anna = [&]() -> app_call& {
-        return trunk.dial({.cgpn = party_number::from_text("20"),
-                           .cdpn = party_number::from_text("10"),
-                           .sending_complete = true,
-                           .media = app_media(channels_command::proposal, 5000)});
-    };
     refuse_offers();
     dial_code("*42#");
-    app_call& refused = call_anna();
+    app_call& refused = place_call(trunk, "20", "10");
     EXPECT_TRUE(str::contains(refused.received_until_release(), "SIG_REL"));
     EXPECT_EQ(refused.last<sig_event_rel>().cause.value(),
               cause_call_rejected); // cause that this PBX uses for "do not disturb"
     refused.close();
 
     dial_code("#42#");
-    app_call& caller = call_anna();
+    app_call& caller = place_call(trunk, "20", "10");
     app_call& ringing = radio.line.accept();
     talk(caller, radio.line, ringing);
     release(caller, ringing);
 
-    app_call& dialling = dial("20");
+    app_call& dialling = place_call(radio.line, annas_ipei, "20");
     app_call& called = trunk.accept();
     talk(dialling, trunk, called);
     // The number is sent digit by digit.
