@@ -68,6 +68,38 @@ TEST(dect_features, cancel_all_forwarding_at_once) {
     EXPECT_TRUE(str::contains(rig.kernel.debug, "cf_counter = 0"));
 }
 
+TEST(dect_features, let_a_call_ring_at_the_radio_to_which_the_handset_moves) {
+    for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
+        SCOPED_TRACE(static_cast<unsigned>(to_pbx));
+        feature_office rig(to_pbx);
+        const dect_device& lobby = rig.add_radio(2);
+        const auto ring_and_move = [&](const dect_device& from, const dect_device& to) {
+            const fake_call_ptr before = from.ringing(feature_office::annas_handset);
+            before->alert();
+            to.send_from_air(sig_event_dect_req{.ipei = feature_office::annas_handset});
+            to.locate(feature_office::annas_handset);
+            return std::pair(before, to.ringing(feature_office::annas_handset));
+        };
+
+        agreeing_party& bob = rig.dial(rig.bob, "10");
+        const auto [before, now] = ring_and_move(rig.kitchen, lobby);
+        ASSERT_TRUE(now);
+        rig.hangs_up(bob);
+        EXPECT_TRUE(before->is_over());
+        EXPECT_TRUE(now->is_over());
+
+        agreeing_party& carl = rig.dial(rig.carl, "10");
+        const auto [unanswered, answered] = ring_and_move(lobby, rig.kitchen);
+        ASSERT_TRUE(answered);
+        answered->answer();
+        rig.wait(100);
+        EXPECT_TRUE(unanswered->is_over());
+        EXPECT_TRUE(rig.talk(*answered, carl));
+        answered->hang_up();
+        rig.is_over(carl);
+    }
+}
+
 TEST(dect_features, pick_up_a_call_that_rings_at_another_user) {
     feature_office rig(voip_protocol::h323);
     rig.put_entry("bob", {{"h323", "bob"},

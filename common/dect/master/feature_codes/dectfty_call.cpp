@@ -80,8 +80,6 @@ void dectfty_call::select_leg(leg& chosen, bool has_media) {
         peer_event(sig_event_facility{.facilities = {{std::move(facility)}}});
     held_facilities_from_pbx_ = {};
     unconfirmed_ = !has_media;
-    if (has_media)
-        legs.withdraw();
     if (display_)
         chosen.send(sig_event_info{.display = std::exchange(display_, {})});
 }
@@ -162,13 +160,14 @@ void dectfty_call::user_setup(sig_event_setup setup, const std::vector<event>& f
 void dectfty_call::send_user(event e) {
     add_answer(e, &crossed_offers::to_first);
     const auto* const disc = e.as<sig_event_disc>();
+    // A ringing handset that moves is called at two radios.
+    if (disc || e.is<sig_event_rel>())
+        release_offered(disc ? cause_ie() : e.as<sig_event_rel>()->cause);
     if (leg* const to = legs.selected()) {
         if (disc && rings_) // the user hasn't answered, so wouldn't hear a busy tone
             return to->send(sig_event_rel{.cause = disc->cause});
         return to->send(std::move(e));
     }
-    if (disc || e.is<sig_event_rel>())
-        return release_offered(disc ? cause_ie() : e.as<sig_event_rel>()->cause);
     const std::vector<leg*> offered = legs.offered();
     if (auto* info = e.as<sig_event_info>()) {
         if (info->display)
