@@ -150,7 +150,8 @@ public:
                          handset_search search = handset_search::where_it_is)
         : dect_master_rig(master_options + options, how, lib_string("%u TEST IP4 AIRSYNC", search)),
           search_(search), pbx_stack_(net, "PBXSIG", ip_addr::v4(192, 0, 2, 10)),
-          pbx_sip_(start_module<module_entity>("sip", "SIP0", "0 PBXSIG_TCP")),
+          // The session timer ends calls whose BYE was lost.
+          pbx_sip_(start_module<module_entity>("sip", "SIP0", "0 PBXSIG_TCP /session-expires 90")),
           phones_sip_(start_phones()),
           tones_(start_module<fake_signaling>("test_fake_signaling", "TONES")),
           pbx_(start_module<modular>("pbx", "PBX0",
