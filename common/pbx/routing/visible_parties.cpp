@@ -48,7 +48,8 @@ endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewe
 }
 
 void update_parties(pbx_user& user, const endpoint_addr& former) {
-    if (user.address().equal(former) || !user.address().number)
+    // A gateway's calls have the numbers of outside parties.
+    if (user.address().equal(former) || !user.address().number || user.kind() != user_kind::user)
         return;
     user.calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
         endpoint_addr& own = leg.parties().own;

@@ -250,6 +250,12 @@ TEST(pbx_watching, shows_the_new_number_of_a_party_during_the_call) {
     EXPECT_EQ(shown(), "20");
     rig.put_user("bob", "21");
     EXPECT_EQ(shown(), "21");
+
+    // An anonymous caller doesn't get the new number of the line.
+    rig.add_phone("line", "", {"<user type='gw'/>"}).dial("30");
+    carl.call()->answer();
+    rig.put_user("line", "0", {"<user type='gw'/>"});
+    EXPECT_EQ(shown(), "");
 }
 
 // The phone subscribes again, and the PBX then forwards the subscription.
