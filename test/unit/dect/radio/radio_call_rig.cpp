@@ -184,16 +184,20 @@ void played_master_leg::send_facility_from_master(event facility) {
     send_from_master(sig_event_facility{}, std::move(facilities));
 }
 
+played_master_leg* played_master_leg::end_transfer() {
+    played_master_leg* const partner = partner_;
+    step_ = transfer_step::none;
+    if (partner)
+        partner->step_ = transfer_step::none;
+    clear_partner();
+    return partner;
+}
+
 void played_master_leg::finish_transfer(uint32_t error) {
     if (step_ != transfer_step::waits_for_target && step_ != transfer_step::initiated &&
         step_ != transfer_step::deflected)
         return;
-    step_ = transfer_step::none;
-    played_master_leg* const partner = partner_;
-    if (partner)
-        partner->step_ = transfer_step::none;
-    clear_partner();
-    call.transfer_result(*this, partner, error);
+    call.transfer_result(*this, end_transfer(), error);
 }
 
 void played_master_leg::continue_transfer() {
@@ -207,12 +211,7 @@ void played_master_leg::continue_transfer() {
 void played_master_leg::place(master_leg_owner::outcome result) {
     if (step_ != transfer_step::completing)
         return;
-    step_ = transfer_step::none;
-    played_master_leg* const partner = partner_;
-    if (partner)
-        partner->step_ = transfer_step::none;
-    clear_partner();
-    call.leg_joined(*this, partner, result);
+    call.leg_joined(*this, end_transfer(), result);
 }
 
 void played_master_leg::send_to_master(event e, std::vector<event> facilities) {

@@ -117,6 +117,7 @@ private:
 
     void note(const std::string& what);
     void clear_partner();
+    played_master_leg* end_transfer(); // returns the other leg, or null
     void leave();
 
     radio_call_rig& rig_;
