@@ -215,7 +215,7 @@ TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_maste
     EXPECT_EQ(second->last<sig_event_conn>().cn.digits(), "010");
 }
 
-TEST(two_pbxs, the_slave_dials_and_sees_numbers_of_the_root_though_its_object_is_in_a_node) {
+TEST(two_pbxs, a_slave_whose_object_is_in_a_node_uses_numbers_of_the_root) {
     two_offices rig{branch_node,
                     "<user cn='South' h323='south' node='branch' loc='north'><pseudo type='loc'/>"
                     "</user>",
@@ -374,7 +374,7 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     EXPECT_EQ(bens_error(), 0);
 }
 
-TEST(two_pbxs, a_call_is_not_parked_at_a_user_of_the_other_who_would_not_see_it) {
+TEST(two_pbxs, a_call_cannot_be_parked_at_a_user_of_the_other) {
     four_phones rig;
     const fake_call_ptr out = rig.anna.dial("30"), in = rig.cleo.call();
     in->answer();

@@ -90,7 +90,7 @@ TEST(pbx_nodes, a_mailbox_and_its_user_have_the_numbers_that_the_receiver_dials)
     EXPECT_TRUE(waiting.served_user == emil && waiting.message_centre == seen_from_north);
 }
 
-TEST(pbx_nodes, who_diverts_transfers_or_picks_up_is_named_as_the_phone_dials_them) {
+TEST(pbx_nodes, each_named_party_has_the_number_that_the_phone_dials) {
     two_nodes rig;
     rig.put_user("bob", "20", {two_nodes::in_sales});
     const conversation talk = rig.connect(rig.anna, "74", rig.emil);
@@ -123,7 +123,7 @@ TEST(pbx_nodes, a_transferred_outside_party_has_the_same_number_in_all_places) {
               "000711999");
 }
 
-TEST(pbx_nodes, diversions_have_numbers_as_their_user_dials_them) {
+TEST(pbx_nodes, a_diversion_has_numbers_that_its_user_dials) {
     two_nodes rig;
     const auto divert = [&](const char* callers, const char* target) {
         const std::string rule =
@@ -143,7 +143,7 @@ TEST(pbx_nodes, diversions_have_numbers_as_their_user_dials_them) {
     EXPECT_EQ(in->last<fty_event_diversion_callreroute>().called.number.digits(), "123");
 }
 
-TEST(pbx_nodes, lamps_show_numbers_as_their_phone_dials_them) {
+TEST(pbx_nodes, lamps_show_numbers_that_their_phone_dials) {
     two_nodes rig;
     rig.put_user("bob", "20", {"<user gi='sales'/>", two_nodes::in_sales});
     for (const auto& [dialled, shown] : {std::pair("010", "10"), {"5", "75"}, {"00123", "0123"}}) {

@@ -242,7 +242,7 @@ TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
     }
 }
 
-// Otherwise its phone would wait for media, and then end the call.
+// A phone that doesn't know of the hold waits for media, and then ends the call.
 TEST(pbx_transfer, the_new_party_is_notified_that_the_transferred_one_holds_the_call) {
     for (const bool holds : {false, true}) {
         office rig;

@@ -272,7 +272,8 @@ TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) 
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
 }
 
-// Otherwise each side would look in vain for a path to the other's closed port, and end the call.
+// A side that doesn't know of the hold looks for a path to the other's closed port, and then ends
+// the call.
 TEST_F(sip_local_media, both_sides_can_hold_a_fax) {
     app_call& app = answer("m=audio 6200 RTP/AVP 8", {.coder = coder::g711a, .fax = true});
     rig.request("INVITE", offering("m=image 6200 udptl t38", 2));

@@ -199,7 +199,8 @@ TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offere
     }
 }
 
-// Otherwise the call would stay silent after the retrieval.
+// The peer answers the hold with "inactive". If that counted as a hold by the peer, the call would
+// stay silent after the retrieval.
 TEST(sip_media, a_held_party_that_wants_no_music_does_not_hold) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();

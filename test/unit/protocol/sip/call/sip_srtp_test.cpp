@@ -116,7 +116,7 @@ std::string protected_audio_and(const std::string& video, unsigned audio_port = 
 }
 
 // With the key of the audio, the video couldn't be decrypted.
-TEST(sip_srtp, the_video_keeps_its_own_key_or_none) {
+TEST(sip_srtp, the_video_never_gets_the_key_of_the_audio) {
     for (const std::string& video : {"RTP/SAVP 99;" + video_key, std::string("RTP/AVP 99")})
         for (const bool is_early : {false, true}) {
             SCOPED_TRACE(video + (is_early ? " early" : ""));

@@ -155,7 +155,7 @@ TEST(sip_transfer, a_held_party_is_heard_again_after_a_failed_transfer) {
     EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
 }
 
-// Otherwise an H.323 phone would end the call, because it gets no media.
+// An H.323 phone that gets no media ends the call, unless it knows that it is on hold.
 TEST(sip_transfer, the_new_party_of_a_peer_that_holds_the_call_is_notified_of_that) {
     for (const auto& [direction, notice] : {std::pair("inactive", "SIG_FACILITY(FTY_REMOTE_HOLD)"),
                                             {"sendonly", "SIG_FACILITY(FTY_HOLD_NOTIFY)"},
@@ -467,7 +467,7 @@ TEST(sip_facility, with_ice_an_offer_that_a_held_peer_has_requested_keeps_the_ho
     }
 }
 
-// Otherwise the other party would go on with the former ones, and the call would end.
+// If the other party went on with the former credentials, the call would end.
 TEST(sip_facility, new_ice_credentials_in_a_hold_reach_the_other_party) {
     for (const auto& [ice_user, received] :
          {std::pair("first", "SIG_FACILITY(FTY_HOLD_NOTIFY)"),
@@ -565,7 +565,8 @@ TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
     }
 }
 
-// Otherwise the other party would remain on hold, and the peer wouldn't hear it.
+// The call layer has retrieved the peer, but not made an offer yet. If it weren't notified that the
+// peer ends its own hold, the other party would remain on hold.
 TEST(sip_facility, a_peer_retrieves_while_the_retrieval_of_the_call_layer_waits_for_an_offer) {
     for (const auto& [direction, hold, retrieval] :
          {std::tuple("sendonly", "SIG_FACILITY(FTY_HOLD_NOTIFY)",
@@ -584,7 +585,7 @@ TEST(sip_facility, a_peer_retrieves_while_the_retrieval_of_the_call_layer_waits_
     }
 }
 
-// Otherwise the peer would remain on hold.
+// The call layer still has to tell the peer that its hold is over.
 TEST(sip_facility, a_cancelled_offer_does_not_stop_the_retrieval) {
     talking_rig rig;
     rig.begin_retrieval();
@@ -617,7 +618,7 @@ TEST(sip_facility, a_refresh_that_repeats_the_hold_does_not_stop_the_retrieval) 
     }
 }
 
-// Otherwise the peer would expect media from a party that has closed them.
+// The other party has closed its media, so the peer must not expect any.
 TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
     const std::pair<event, const char*> holds[] = {{fty_event_remote_hold{}, "inactive"},
                                                    {fty_event_hold_notify{}, "sendonly"}};
