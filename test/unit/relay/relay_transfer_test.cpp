@@ -124,7 +124,7 @@ TEST(relay_transfer, the_target_learns_the_number_of_the_user_unless_it_is_withh
         setup.cgpn = party_number::from_text(number);
         const fake_call_ptr user = rig.line("GW1").offer(std::move(setup));
         rig.line("GW2").take_call()->answer();
-        user->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+        user->transfer_to("30");
         EXPECT_EQ(rig.line("GW3").take_call()->last<fty_event_ct_setup>().transferring.digits(),
                   sent);
     }

@@ -77,15 +77,12 @@ TEST(pbx_nodes, a_mailbox_and_its_user_have_the_numbers_that_the_receiver_dials)
     const sig_party emil{party_number::from_text("4")},
         seen_from_root{party_number::from_text("74")}, mailbox{party_number::from_text("20")},
         seen_from_north{party_number::from_text("020")};
-    const auto request = [](const pbx_phone& from, event facility) {
-        const char* const to = facility.is<fty_event_mwi_activate>() ? "74" : "020";
-        return from.dial(sig_event_setup{.cdpn = party_number::from_text(to),
-                                         .facilities = {{event_to_packet(std::move(facility))}}});
-    };
-    const fake_call_ptr asks = request(rig.emil, fty_event_mwi_interrogate{emil, seen_from_north});
+    const fake_call_ptr asks =
+        rig.emil.request("020", fty_event_mwi_interrogate{emil, seen_from_north});
     const auto& question = rig.bob.call()->last<fty_event_mwi_interrogate>();
     EXPECT_TRUE(question.served_user == seen_from_root && question.message_centre == mailbox);
-    const fake_call_ptr tells = request(rig.bob, fty_event_mwi_activate{seen_from_root, mailbox});
+    const fake_call_ptr tells =
+        rig.bob.request("74", fty_event_mwi_activate{seen_from_root, mailbox});
     const auto& waiting = rig.emil.call()->last<fty_event_mwi_activate>();
     EXPECT_TRUE(waiting.served_user == emil && waiting.message_centre == seen_from_north);
 }

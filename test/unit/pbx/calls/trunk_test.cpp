@@ -370,7 +370,7 @@ TEST(pbx_trunk, calls_follow_a_change_but_end_if_the_trunk_is_deleted) {
     const conversation talk = rig.connect(rig.anna, "0123", rig.line);
     const fake_call_ptr dialling = rig.call_in("9", false);
     rig.configure("subscriber='555'");
-    talk.caller->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("20")});
+    talk.caller->transfer_to("20");
     rig.bob.call()->answer();
     EXPECT_EQ(talk.called->last<fty_event_ct_complete>().redirection.number.digits(), "55520");
     EXPECT_FALSE(dialling->is_over());

@@ -108,7 +108,7 @@ TEST(pbx_conference, tells_a_caller_of_another_node_the_number_of_the_room) {
     carol.call->hang_up();
 
     const auto [anna, transferred] = rig.connect(rig.anna, "730", rig.carol);
-    anna->send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    anna->transfer_to("512");
     EXPECT_EQ(rig.leg_of("carol").parties().remote.number.digits(), "0512");
 }
 

@@ -179,9 +179,7 @@ TEST_F(pbx_indications, keep_a_trunk_line_on_while_the_trunk_is_changed) {
     EXPECT_EQ(indications(*lamp), "on 32 0>0, on 1 0>0, on 32 0>0");
 
     call.caller->hang_up();
-    sig_event_setup secret = pbx_phone::setup_to("30");
-    secret.cgpn = party_number::from_text("R0711999");
-    line.dial(std::move(secret));
+    line.dial("30", "R0711999");
     EXPECT_EQ(indications(*anna.call()), "on 32 >0");
 }
 

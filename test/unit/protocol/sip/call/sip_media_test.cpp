@@ -95,7 +95,7 @@ TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
                                          media_of("G711A", select));
     app.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13");
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.peer_answers("inactive");
     app.send_facility(fty_event_remote_retrieve{});
     app.send_media(media_of("G711A H264", proposal));
     EXPECT_EQ(lines_of(rig.last("INVITE").body()),

@@ -428,7 +428,7 @@ TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
 TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
     talking_rig rig("", "Allow: UPDATE\r\nSupported: from-change\r\n");
     rig.app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.peer_answers("inactive");
     rig.app.channel.send(channel_event_pause{});
     rig.app.send_facility(fty_event_remote_retrieve{});
     rig.app.send_facility(fty_event_ct_complete{});
