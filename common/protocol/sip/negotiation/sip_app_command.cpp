@@ -81,6 +81,12 @@ void sip_app_command::offer_placeholder() {
     new_.command = proposal;
 }
 
+bool sip_app_command::offers_silence() const {
+    const std::vector<coder_entry>& coders = new_.record.coders;
+    return media_end_elsewhere() && new_.sdp.empty() && !coders.empty() && !new_.record.key.suite &&
+           std::ranges::none_of(coders, entry_has_address);
+}
+
 // The peer is changing a session, and waits for our part of it.
 bool sip_app_command::peer_awaits_media() const {
     const sip_call_invites& open = call_.invites;

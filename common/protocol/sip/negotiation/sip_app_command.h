@@ -62,6 +62,7 @@ private:
     bool peer_has_early_answer() const;
     bool offer_is_on_its_way() const;
     bool connected_party_sends_no_media() const;
+    bool offers_silence() const;
     bool peer_awaits_media() const;
     bool peer_holds_call() const { return call_.state() == sip_call_state::suspended; }
     bool audio_flows_both_ways() const;
@@ -86,6 +87,7 @@ private:
     void give_peers_offer_again();
     void postpone();
     void offer_placeholder();
+    void keep_key() { new_.record.key = descriptions_.before.app.record.key; }
     void describe_silence();
     void close_media();
     void note_hold() { last_.closes_to_hold = true; }

@@ -40,6 +40,8 @@ const sip_app_command::rule sip_app_command::end_of_media[] = {
     // Conferences answer without media at first. Their offer follows.
     {{proposal}, {idle}, &self::connected_party_sends_no_media, do_nothing, handled},
     {{close}, {app_must_offer}, &self::peer_holds_call, &self::offer_placeholder, go_on},
+    // The target of a transfer still rings. A peer with SRTP may accept no silence without it.
+    {{proposal}, {app_must_offer}, &self::offers_silence, &self::keep_key, go_on},
     // The other party holds the call, and describes its media only when it retrieves the call.
     {{close},
      {app_must_offer, app_must_answer},

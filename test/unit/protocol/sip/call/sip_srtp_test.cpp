@@ -1,4 +1,5 @@
 // Calls with SRTP keys and fingerprints whose media end in another device.
+#include "common/protocol/sip/description/sip_channels_record.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -187,6 +188,18 @@ TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
     rig.request("INVITE");
     app.send_media(protected_media_of("G711A", proposal));
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
+}
+
+// The other party has no media yet, because the target of its transfer still rings.
+TEST(sip_srtp, in_an_encrypted_call_silence_is_offered_with_srtp) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming(offering("m=audio 6000 RTP/SAVP 8;" + crypto_line),
+                                         protected_media_of("G711A"));
+    rig.request("INVITE");
+    const channels silence{.type = channels_type::remote,
+                           .coders = {silent_entry(coder::g711a, 20)}};
+    app.send(sig_event_channels{.media = {.channels = silence.encode(), .command = proposal}});
+    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 9 RTP/SAVP 8 13");
 }
 
 // The peer has declined the SDES key of our offer, so later answers must not have a key.
