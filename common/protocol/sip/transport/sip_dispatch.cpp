@@ -45,7 +45,7 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
         data.length(), sip_message_options{.trace = stack_.traces.message});
     if (!message->decode(std::move(data)))
         return debug::printf("SIP: Failed to decode message from %#a:%u", addr, port);
-    if (!message->has_header(sip_header::call_id))
+    if (message->call_id().empty())
         return;
 
     sip_transaction* known = transactions_->find(*message);

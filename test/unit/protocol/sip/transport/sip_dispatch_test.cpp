@@ -151,6 +151,7 @@ TEST(sip_dispatch, answers_requests_without_an_owner) {
         {{"DANCE", "BYE sip:b@h SIP/2.0"}, "SIP/2.0 405"},
         {{"INVITE", "REGISTER sip:b@h SIP/2.0"}, "SIP/2.0 400"},
         {{"ACK"}, ""},
+        {{.call_id = ""}, ""},
         {{"OPTIONS"}, ""},
         {{"OPTIONS"}, "SIP/2.0 200", true},
         {{"INVITE", "SIP/2.0 200 OK"}, "ACK sip:b@h"},
