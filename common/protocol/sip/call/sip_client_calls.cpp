@@ -2,6 +2,7 @@
 #include "common/protocol/sip/endpoint/sip_client_calls.h"
 
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -107,6 +108,17 @@ void sip_client_calls::unbind_all() {
     for (calls* bound : {&incoming_, &outgoing_, &control_})
         while (sip_call* call = bound->first())
             unbind(*call);
+}
+
+void sip_client_calls::end_all() {
+    for (calls* bound : {&incoming_, &outgoing_})
+        while (sip_call* call = bound->first()) {
+            const bool rings = call->outgoing && !call->was_connected();
+            sip_send_release(*call);
+            if (call == bound->first())
+                unbind(*call,
+                       {.cause = rings ? cause_ie::of(cause_subscriber_absent) : cause_ie()});
+        }
 }
 
 void sip_client_calls::update() {

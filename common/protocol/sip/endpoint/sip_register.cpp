@@ -194,8 +194,10 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
     if (sip_inbound_subscription* own = client_.subscriptions.find(sip_event_package::reg))
         client_.subscriptions.remove(*own);
     for (sip_client* each : leaving)
-        if (each->registered())
+        if (each->registered()) {
+            each->calls.end_all();
             each->unregister();
+        }
 }
 
 void sip_registration::refresh(sip_tas& tas) {
