@@ -39,7 +39,11 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
     const auto stays = [](const pbx_connector_api* far) {
         return far && (far->marks().plays_tone || far->marks().is_conference);
     };
-    if (stays(party) && stays(other.links().far_leg()))
+    const pbx_connector_api* far = other.links().far_leg();
+    if (stays(party) && stays(far))
+        return false;
+    // A call for signalling only, such as a subscription, would hear music for ever.
+    if (far && far->marks().has_media != party->marks().has_media)
         return false;
     if (const pbx_connector_api* target = party_to_transfer(other))
         return may_join(*party, target->user());

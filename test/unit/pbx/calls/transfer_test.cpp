@@ -110,6 +110,15 @@ TEST(pbx_transfer, keeps_a_party_on_hold_that_an_application_holds) {
     }
 }
 
+TEST(pbx_transfer, does_not_join_a_chat_with_a_call) {
+    office rig;
+    const fake_call_ptr chat = rig.anna.request("20", fty_event_im_setup{});
+    rig.bob.call()->answer();
+    const fake_call_ptr carol = rig.connect(rig.bob, "30", rig.carol).called;
+    EXPECT_FALSE(transfer(*rig.user("bob").calls().legs().front(), rig.leg_of("bob")));
+    EXPECT_FALSE(chat->is_over() || carol->is_over());
+}
+
 TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
