@@ -183,9 +183,9 @@ void user_writer::write_lists() {
         add_record(element_, entry);
     }
     write_each(record_.wakeups);
-    if (const auto* handler = user_.object().handler();
-        !handler || !handler->common().hides_devices ||
-        (how_.exported && user_.kind() == user_kind::gateway))
+    const auto* handler = user_.object().handler();
+    const bool hides_devices = handler && handler->common().hides_devices;
+    if (!hides_devices || (how_.exported && user_.kind() == user_kind::gateway))
         write_each(is_stored() ? record_.all_devices() : user_.identity().devices());
     if (!record_.phone.empty())
         element_.add_xml(!how_.single                        ? "<phone/>"

@@ -150,9 +150,9 @@ pbx_client_session::login_result pbx_client_session::login(const pbx_client_requ
     signature_.password = login_password(*user);
     signature_.client_nonce = request.number("nonce");
     replies_.start(request.number("seq"));
-    if (signature_.password.empty() ||
-        !((request.has("profile") && replies_.accepts(request, ":" + request["profile"])) ||
-          replies_.accepts(request)))
+    const bool proves_profile =
+        request.has("profile") && replies_.accepts(request, ":" + request["profile"]);
+    if (signature_.password.empty() || !(proves_profile || replies_.accepts(request)))
         return fail("authentication failed (invalid password)");
 
     user_ = user;

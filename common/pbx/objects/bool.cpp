@@ -181,6 +181,7 @@ private:
 
     // ---- Calls to the object
 
+    // The digits dialled after the object's own number choose the mode.
     bool_mode mode_dialled(const party_number& called) const {
         const std::string_view own = user_.address().number.digits(), digits = called.digits();
         const std::string_view more = digits.starts_with(own) ? digits.substr(own.size()) : "";

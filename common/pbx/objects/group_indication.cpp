@@ -171,8 +171,8 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
 void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
     const uint16_t state = leg()->state().word();
     const bool is_line = leg()->marks().line_index != -1, has_new_party = changes_party();
-    if (std::exchange(last_state_, state) != state &&
-        (is_line ? follow_line(state) : follow_party(state))) {
+    const bool has_new_state = std::exchange(last_state_, state) != state;
+    if (has_new_state && (is_line ? follow_line(state) : follow_party(state))) {
         if (!is_line)
             owner_.indicate_off(*this);
         owner_.indicate_on(*this);
@@ -280,9 +280,11 @@ void pbx_group_indication::stop() {
 }
 
 void pbx_group_indication::group_connector_added(pbx_connector_api& leg, const leg_start& start) {
-    if (!leg.user() || leg.ended() || !leg.marks().has_media ||
-        (leg.user() == &user_ && !leg.state().is_parked()) ||
-        !std::ranges::count(leg.user()->peers().group_names(), group_) || calls_.contains(leg.id()))
+    const pbx_user* user = leg.user();
+    if (!user || leg.ended() || !leg.marks().has_media || calls_.contains(leg.id()))
+        return;
+    const bool is_own_call = user == &user_ && !leg.state().is_parked();
+    if (is_own_call || !std::ranges::count(user->peers().group_names(), group_))
         return;
     auto& call =
         leg.intercepts().make<pbx_gi_call>(*this, leg, start, diverting_number(leg, start));

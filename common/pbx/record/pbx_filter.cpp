@@ -101,7 +101,7 @@ void filter_table::add_destination(std::vector<destination>& to, const destinati
     if (at != to.end() && at->pattern.size() >= length) {
         if (length && length < at->pattern.size())
             return;
-        do
+        do // equally long patterns keep their order
             ++at;
         while (at != to.end() && covers(*at) && at->pattern.size() == length);
     }

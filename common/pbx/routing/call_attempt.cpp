@@ -73,12 +73,14 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
 
     placing_ = placing::under_way;
     route_result result = place();
-    const auto was_there = [&](const pbx_connector_api* leg) {
-        return std::ranges::count(before, leg);
+    const bool has_lost_a_leg = std::exchange(placing_, placing::no) == placing::has_lost_a_leg;
+    const auto reaches_nobody_new = [&] {
+        return caller().links().peer() == peer &&
+               std::ranges::all_of(
+                   caller().links().called_legs(),
+                   [&](const pbx_connector_api* leg) { return std::ranges::count(before, leg); });
     };
-    if (std::exchange(placing_, placing::no) == placing::has_lost_a_leg && result &&
-        caller().links().peer() == peer &&
-        std::ranges::all_of(caller().links().called_legs(), was_there))
+    if (result && has_lost_a_leg && reaches_nobody_new())
         result = route_result::refused(cause_normal_unspecified);
     if (!result) {
         called_ = called;

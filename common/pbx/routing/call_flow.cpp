@@ -211,15 +211,17 @@ void pass_channels(pbx_connector_api& leg, event& e) {
 
 // ---- The end
 
+static bool is_heard(const pbx_connector_api& leg) {
+    if (const pbx_connector_api* peer = leg.links().peer())
+        return !pbx_transfering::of(*peer);
+    const pbx_connector_api* caller = leg.links().calling_leg();
+    return caller && !caller->state().was_connected() && caller->links().called_legs().size() == 1;
+}
+
 // A leg that disconnects stays connected only while the other party can hear its tones or
 // announcement.
 void pass_disconnect(pbx_connector_api& leg, event& e) {
-    const pbx_connector_api* hearer = leg.links().peer_or_caller();
-    const bool is_heard = e.as<sig_event_disc>()->in_band_info && hearer &&
-                          (leg.links().peer() ? !pbx_transfering::of(*hearer)
-                                              : !hearer->state().was_connected() &&
-                                                    hearer->links().called_legs().size() == 1);
-    if (is_heard)
+    if (e.as<sig_event_disc>()->in_band_info && is_heard(leg))
         pass_onward(leg, e);
     else
         leg.release();

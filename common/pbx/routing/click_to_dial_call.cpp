@@ -39,16 +39,16 @@ const click_to_dial_call* click_to_dial_call::find_order(const pbx_connector_api
 }
 
 bool click_to_dial_call::intercept_recv(event& e) {
-    if (e.is<sig_event_conn>() && !std::exchange(given_, true))
-        leg()->xmit_fty(
-            fty_event_ct_initiate{static_cast<uint32_t>(requester_), target_.number, target_.name});
-    else if (const auto* message = e.as<sig_event_facility>();
-             message && find_facility<fty_event_ct_initiate_result>(
-                            fty_packets_to_events(message->facilities)))
-        leg()->release();
-    // Release the call to the phone, which would otherwise never end.
-    else if (const auto* disconnect = e.as<sig_event_disc>())
-        leg()->release(disconnect->cause);
+    if (e.is<sig_event_conn>()) {
+        if (!std::exchange(given_, true))
+            leg()->xmit_fty(fty_event_ct_initiate{static_cast<uint32_t>(requester_), target_.number,
+                                                  target_.name});
+    } else if (const auto* message = e.as<sig_event_facility>()) {
+        if (find_facility<fty_event_ct_initiate_result>(fty_packets_to_events(message->facilities)))
+            leg()->release();
+    } else if (const auto* disconnect = e.as<sig_event_disc>()) {
+        leg()->release(disconnect->cause); // otherwise the call to the phone would never end
+    }
     return true;
 }
 

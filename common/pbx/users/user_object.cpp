@@ -27,8 +27,8 @@ std::string user_object::stored_element() const {
 
 // Unchanged settings don't update the object: many end their calls when they are updated.
 void user_object::update_pseudo(const std::string& element) {
-    if (!std::exchange(outdated_, false) &&
-        (element == element_ || (pseudo_ && element == stored_element())))
+    const bool was_outdated = std::exchange(outdated_, false);
+    if (!was_outdated && (element == element_ || (pseudo_ && element == stored_element())))
         return;
     element_ = element;
     xml_io xml(element);

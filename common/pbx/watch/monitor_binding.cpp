@@ -249,8 +249,9 @@ void pbx_monitor::identity_changed() {
 
 void pbx_monitor::members_wanted_changed() {
     const bool wanted = wants_members();
-    if ((leg_ && !leg_->state().was_connected()) ||
-        std::exchange(members_wanted_, wanted) == wanted)
+    if (leg_ && !leg_->state().was_connected())
+        return;
+    if (std::exchange(members_wanted_, wanted) == wanted)
         return;
     if (leg_)
         leg_->recv(sig_event_facility{.facilities = {{event_to_packet(subscribe_facility())}}});

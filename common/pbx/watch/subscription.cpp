@@ -47,6 +47,8 @@ void subscription::connect_or_release(const endpoint_addr& target, bool up, uint
     if (!monitor_->target_user())
         return leg()->xmit(sig_event_conn{});
     constexpr uint32_t connected_name = 2;
+    const bool asks_for_presence =
+        find_facility<fty_event_presence_subscribe>(leg()->setup().facilities);
     const bool from_outside = leg()->user() && leg()->user()->kind() == user_kind::gateway;
     leg()->xmit(sig_event_conn{
         .cn = target.number,
@@ -54,8 +56,7 @@ void subscription::connect_or_release(const endpoint_addr& target, bool up, uint
             fty_event_name_identification{.kind = connected_name,
                                           .name = target.dn.empty() ? target.cn : target.dn},
             fty_event_monitor_allow{.flags = rights})),
-        .url = find_facility<fty_event_presence_subscribe>(leg()->setup().facilities) ? target.extra
-                                                                                      : text(),
+        .url = asks_for_presence ? target.extra : text(),
         .cn_name = from_outside ? leg()->pbx().settings().with_domain(target.h323) : target.h323});
 }
 

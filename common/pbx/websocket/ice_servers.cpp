@@ -25,9 +25,10 @@ static std::string stun_url_of_name(std::string_view server) {
 }
 
 void add_ice_servers(json_io& document, json_io::index parent, std::string_view setting) {
-    const std::string_view first = str::trim(str::take_until(setting, ","));
-    std::vector<std::string> urls{stun_url_of_address(first),
-                                  stun_url_of_address(str::trim(setting))};
+    std::string_view left = setting;
+    const std::string_view first = str::trim(str::take_until(left, ","));
+    const std::string_view second = str::trim(left);
+    std::vector<std::string> urls{stun_url_of_address(first), stun_url_of_address(second)};
     if (urls.front().empty())
         urls = {stun_url_of_name(first)};
     std::erase(urls, "");
