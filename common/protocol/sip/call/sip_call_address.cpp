@@ -93,10 +93,10 @@ static std::string from_address(const sip_call& call) {
     const sip_signaling& sig_app = call.sig_app;
     if (call.route.kind() == sip_route_kind::registrar) {
         const bool digits = !party.number.digits().empty();
-        if (digits && sig_app.has(sip_option::from_uri_option_1))
+        if (digits && sig_app.has(sip_option::from_number_as_name))
             return named_uri(party.restricted ? "" : lib_string("%n", party.number),
                              registered_aor(sig_app));
-        if (!digits || !sig_app.has(sip_option::from_uri_option_2))
+        if (!digits || !sig_app.has(sip_option::from_number_as_user))
             return named_uri(shown_name(party), registered_aor(sig_app));
     }
     const bool own_host = call.route.kind() == sip_route_kind::direct &&
@@ -158,7 +158,7 @@ void sip_init_identity(sip_call& call) {
     const sip_call_party& party = call.parties.own();
     const std::string id = party.id.utf8();
     if (call.route.kind() == sip_route_kind::registrar &&
-        call.sig_app.has(sip_option::identity_option_1))
+        call.sig_app.has(sip_option::registered_identity))
         call.parties.set_local_identity(named_uri(shown_name(party), registered_aor(call.sig_app)));
     else if (!party.restricted && party.number.digits().empty() && sip_has_domain_part(id))
         call.parties.set_local_identity(
@@ -172,7 +172,7 @@ void sip_init_identity(sip_call& call) {
 // ---- The other side
 
 static const sip_call_party& party_in_to(const sip_call& call) {
-    if (call.sig_app.has(sip_option::to_uri_option_1) &&
+    if (call.sig_app.has(sip_option::first_called_in_to) &&
         call.route.kind() != sip_route_kind::registered_client)
         for (const sip_call_party* party : {&call.setup.first_called, &call.setup.diverting})
             if (!party->number.digits().empty() || party->id)

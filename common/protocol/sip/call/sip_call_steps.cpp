@@ -30,10 +30,9 @@ static bool is_host_in(std::string_view name, std::string_view domain) {
 static bool has_unauthenticated_peer(const sip_call& call) {
     const sip_signaling& sig_app = call.sig_app;
     const ip_addr& peer = call.client()->remote().addr;
-    const bool past_server = call.outgoing
-                                 ? sig_app.config.registers() && call.route.is_redirected() &&
-                                       !sip_is_server(sig_app, peer)
-                                 : sip_bypasses_server(sig_app, peer);
+    const bool redirected =
+        sig_app.config.registers() && call.route.is_redirected() && !sip_is_server(sig_app, peer);
+    const bool past_server = call.outgoing ? redirected : sip_bypasses_server(sig_app, peer);
     return past_server &&
            !is_host_in(call.client()->destination().name, sig_app.registrations.domain());
 }

@@ -107,7 +107,7 @@ void sip_reg::begin() {
 
 void sip_reg::cancel() {
     note("sip_reg::cancel(%s.%u) state=%u ...", name(), level(), state_);
-    probing_ = false; // when the probe ends, the state becomes Idle
+    probing_ = false; // a running probe now counts as an unregistration, which ends in Idle
     if (state_ == state_id::unregistering)
         return;
     timer_.stop();

@@ -78,7 +78,7 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder, media_refusal w
         return false;
     channels assumed = peer().record;
     assumed.coders = {coder};
-    // Otherwise a call would go on without its video.
+    // Keep the peer's video, or the call would lose it.
     for (const coder_entry& entry : descriptions_.before.peer.record.coders)
         if (coder_among(video_coders, entry.coder) && entry_has_port(entry) &&
             (offer || channels_has_stream(app().record, entry.number)))

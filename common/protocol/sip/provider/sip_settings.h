@@ -78,14 +78,14 @@ enum class sip_option : uint64_t {
     take_refer_to_as_remote_target = 0x10ull << 32,
     no_inband_disc = 0x20ull << 32,
     no_remote_hold = 0x40ull << 32,
-    from_uri_option_1 = 0x80ull << 32,
-    from_uri_option_2 = 0x100ull << 32,
-    to_uri_option_1 = 0x200ull << 32,
+    from_number_as_name = 0x80ull << 32,
+    from_number_as_user = 0x100ull << 32,
+    first_called_in_to = 0x200ull << 32,
     hold_as_sendonly = 0x400ull << 32,
     hold_with_zero_addr = 0x800ull << 32,
     hold_before_transfer = 0x1000ull << 32,
     direct_sig = 0x2000ull << 32, // accept requests from any sender
-    identity_option_1 = 0x4000ull << 32,
+    registered_identity = 0x4000ull << 32,
     no_inband_error = 0x8000ull << 32,
     no_100rel = 0x40000ull << 32,
     // Send further digits only to a peer that subscribes to key presses.

@@ -201,6 +201,24 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.report_facility(fty_event_retrieve_notify{});
 }
 
+// The last step after a 200: acknowledges it, with our answer if the peer has made the offer.
+// `current`: no later INVITE had been sent when the 200 arrived.
+static void acknowledge(sip_call& call, sip_tac_invite& tac, bool current) {
+    // With an open UPDATE, the answer is due in the response to that instead.
+    const bool answers_update = call.invites.update();
+    if (current && call.exchange.is(sip_exchange::app_must_answer) && !answers_update)
+        return call.answer_deadline.await(sip_answer_deadline::due::final);
+    if (current && call.exchange.is(sip_exchange::app_answered)) {
+        call.invites.send_ack(tac, call.sdp.describe(sip_call_sdp::source::codecs));
+        call.exchange.accept(sip_exchange_event::answer_sent);
+    } else {
+        call.invites.send_ack(tac);
+    }
+    if (current)
+        call.invites.forget_sent();
+    sip_go_on(call, sip_ended::exchange, "recv_connect");
+}
+
 void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     note_function("recv_connect");
     const sip_reinvite_reason reason = tac.reason;
@@ -228,20 +246,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
         sip_get_answer_for_ack(*call);
     else if (call->exchange.is(sip_exchange::peer_answered))
         call->app_media.report_channels();
-
-    // The answer is due in the response to the UPDATE instead.
-    const bool answers_update = call->invites.update();
-    if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
-        return call->answer_deadline.await(sip_answer_deadline::due::final);
-    if (current && call->exchange.is(sip_exchange::app_answered)) {
-        call->invites.send_ack(tac, call->sdp.describe(sip_call_sdp::source::codecs));
-        call->exchange.accept(sip_exchange_event::answer_sent);
-    } else {
-        call->invites.send_ack(tac);
-    }
-    if (current)
-        call->invites.forget_sent();
-    sip_go_on(*call, sip_ended::exchange, "recv_connect");
+    acknowledge(*call, tac, current);
 }
 
 } // namespace tarv_os

@@ -57,6 +57,16 @@ static sip_release why_rejected(const SIPMessage& response) {
                                 (events.contains("ccbs") || events.contains("call-completion"))};
 }
 
+// Changes the call so that the peer may accept it. False if there is nothing to change.
+static bool adapt_to_refusal(sip_call& call, const SIPMessage& response) {
+    const unsigned code = response.response_code();
+    if (!is_from_caller_with_only_srtp(call.media.app()) && drop_refused_srtp(call, code))
+        return true;
+    return code == 422   ? call.session_timer.read_refusal(response)
+           : code == 481 ? call.setup.swap_replaces_tags()
+                         : false;
+}
+
 static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
     const unsigned code = response.response_code();
     const bool redirect = code == 300 || code == 301 || code == 302 || code == 305;
@@ -66,9 +76,7 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
         call.dialling.await_digits();
         return;
     }
-    if ((!is_from_caller_with_only_srtp(call.media.app()) && drop_refused_srtp(call, code)) ||
-        (code == 422 && call.session_timer.read_refusal(response)) ||
-        (code == 481 && call.setup.swap_replaces_tags())) {
+    if (adapt_to_refusal(call, response)) {
         sip_init_to(call);
         return call.invites.send_new();
     }

@@ -75,8 +75,8 @@ TEST(sip_call_address, of_a_call_without_registration) {
          restricted_call(0xa0),
          "From",
          R"("Anonymous" <sip:anonymous@anonymous.invalid>)"},
-        {"", sip_option::to_uri_option_1, diverted, "To", "<sip:7@10.0.0.9;user=phone>"},
-        {"", sip_option::to_uri_option_1, diverted, "", "sip:100@10.0.0.9;user=phone"},
+        {"", sip_option::first_called_in_to, diverted, "To", "<sip:7@10.0.0.9;user=phone>"},
+        {"", sip_option::first_called_in_to, diverted, "", "sip:100@10.0.0.9;user=phone"},
     };
     for (const auto& c : cases) {
         sip_gateway_rig rig(c.options, c.option);
@@ -95,9 +95,9 @@ TEST(sip_call_address, of_a_call_through_the_registrar) {
         const char *from, *identity;
     } cases[] = {
         {{}, R"("Al" <sip:trunk@b.example>)", R"("Al" <sip:200@b.example;user=phone>)"},
-        {sip_option::from_uri_option_1, R"("200" <sip:trunk@b.example>)", nullptr},
-        {sip_option::from_uri_option_2, R"("Al" <sip:200@b.example;user=phone>)", nullptr},
-        {sip_option::identity_option_1, R"("Al" <sip:trunk@b.example>)",
+        {sip_option::from_number_as_name, R"("200" <sip:trunk@b.example>)", nullptr},
+        {sip_option::from_number_as_user, R"("Al" <sip:200@b.example;user=phone>)", nullptr},
+        {sip_option::registered_identity, R"("Al" <sip:trunk@b.example>)",
          R"("Al" <sip:trunk@b.example>)"},
     };
     for (const auto& c : cases) {
