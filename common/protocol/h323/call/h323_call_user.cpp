@@ -149,17 +149,17 @@ serial* h323_call_user::create_channel(int, serial& user, context_t context, con
     h323& provider = signaling_.provider();
     const h323_options& options = provider.options();
     const h323_settings& settings = signaling_.settings();
-    const h323_channel_config config{
-        .name = name,
-        .level = signaling_.level(),
-        .owner = &provider,
-        .ip_provider = provider.sockets(h323_transport_to(settings.address, false)),
-        .h235_key = settings.h235_key(),
-        .pcap = options.pcap,
-        .h245_trace = options.h245_trace,
-        .t38_trace = options.t38_trace,
-        .ice_trace = options.ice_trace,
-        .dtls_trace = options.dtls_trace};
+    const h323_channel_config config{.name = name,
+                                     .level = signaling_.level(),
+                                     .owner = &provider,
+                                     .ip_provider =
+                                         provider.sockets(h323_transport_to(settings.address)),
+                                     .h235_key = settings.h235_key(),
+                                     .pcap = options.pcap,
+                                     .h245_trace = options.h245_trace,
+                                     .t38_trace = options.t38_trace,
+                                     .ice_trace = options.ice_trace,
+                                     .dtls_trace = options.dtls_trace};
     channel_owner& as_its_call = *this;
     channel_ = channels_.emplace_back(std::make_unique<h323_channel>(as_its_call, config)).get();
     channel_->bind(user, context);
@@ -246,9 +246,9 @@ void h323_call_user::media_config_failed() {
     send(*this, sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
 }
 
-void h323_call_user::channel_initialized(bool failed) {
+void h323_call_user::channel_initialized(start_result result) {
     if (user())
-        send(call_.get(), sig_event_channel_initialized{failed});
+        send(call_.get(), sig_event_channel_initialized{.failed = result == start_result::failed});
 }
 
 void h323_call_user::mark_channel_initialized() {

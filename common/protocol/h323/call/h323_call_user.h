@@ -57,7 +57,7 @@ private:
     void deliver(event e) override;
     void media_alarm(uint32_t code, const char* message) override;
     void media_config_failed() override;
-    void channel_initialized(bool failed) override;
+    void channel_initialized(start_result result) override;
     void mark_channel_initialized() override;
     void h245_ended() override;
     void h245_tunnel_send(packet_list messages) override;

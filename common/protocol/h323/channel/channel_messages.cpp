@@ -122,9 +122,12 @@ void h323_channel::h245_address() {
 bool h323_channel::lacks_h245() const {
     const h323_peer_media* peer = call_.peer_media();
     const h323_media_settings settings = call_.media_settings();
-    return sends_setup_ && state_ == state::agreeing && peer && peer->connected &&
-           !(peer->tunneling && settings.tunneling) && (!peer->h245_port || settings.plain_peer) &&
-           !session_.has_efc() && !session_.transport.is_up() && !session_.transport.connection();
+    if (!sends_setup_ || state_ != state::agreeing || !peer || !peer->connected)
+        return false;
+    const bool tunnels = peer->tunneling && settings.tunneling;
+    const bool has_address = peer->h245_port && !settings.plain_peer;
+    const bool has_transport = session_.transport.is_up() || session_.transport.connection();
+    return !tunnels && !has_address && !has_transport && !session_.has_efc();
 }
 
 void h323_channel::h245_up() {

@@ -68,6 +68,8 @@ struct h323_channel_config {
     bool dtls_trace = false;
 };
 
+enum class start_result : uint8_t { ready, failed };
+
 // The call as its channel sees it. The call outlives the channel.
 class channel_owner {
 public:
@@ -88,7 +90,7 @@ public:
     void alarm_incompatible() { media_alarm(0x60006, "Media incompatible"); }
 
     // Functions that report to the state machine of the call.
-    virtual void channel_initialized(bool failed) = 0;
+    virtual void channel_initialized(start_result result) = 0;
     virtual void mark_channel_initialized() = 0; // the call then waits for channel_initialized()
     virtual void h245_ended() = 0;
 

@@ -50,8 +50,8 @@ bool fast_connect::update_efc_support(const h323_media_message& message) {
         return true;
     }
     const bool answers = efc_announced_ && !message.fast_start.empty();
-    if (!announced || !(message.efc_command || message.replaces_features || answers) ||
-        !efc_allowed())
+    const bool may_begin = message.efc_command || message.replaces_features || answers;
+    if (!announced || !may_begin || !efc_allowed())
         return false;
     session_.set_efc(true);
     session_.media.clear();
@@ -182,8 +182,9 @@ void fast_connect::command(const call_media& user) {
         return propose(user.faststart, features::replacement);
     case channels_command::none:
     case channels_command::select:
-        if (!user.channels ||
-            !(proposal_pending_ || (peer_proposes_ && local_.other_leg_chooses())))
+        if (!user.channels)
+            return;
+        if (!proposal_pending_ && !(peer_proposes_ && local_.other_leg_chooses()))
             return;
         local_.set_own(user.channels);
         if (packet_list answer = answer_proposal(user); !answer.empty())

@@ -66,8 +66,10 @@ h323_media_message fast_connect::setup(const call_media& user) {
 bool fast_connect::end_wait_if_answered(const h323_media_message& message,
                                         const h323_peer_media& peer, bool has_h245) {
     const bool has_efc = efc_announced_ && (peer.efc || message.efc_command);
-    if (message.fast_start.empty() && !message.fast_connect_refused && !message.h245_port &&
-        !has_h245 && message.in != h323_media_message::carrier::connect && !has_efc)
+    const bool answers = !message.fast_start.empty() || message.fast_connect_refused ||
+                         message.h245_port || has_h245 || has_efc ||
+                         message.in == h323_media_message::carrier::connect;
+    if (!answers)
         return false;
     setup_unanswered_ = false;
     session_.set_efc(has_efc);

@@ -40,11 +40,11 @@ void h323_channel::describe(const void* object, packet& into) {
 
 void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_addr, side own) {
     if (close_requested_)
-        return call_.channel_initialized(true);
+        return call_.channel_initialized(start_result::failed);
     session_.transport.listen();
     if (state_ != state::start) {
         if (state_ != state::starting)
-            call_.channel_initialized(false);
+            call_.channel_initialized(start_result::ready);
         return;
     }
     state_ = state::starting;
@@ -63,7 +63,7 @@ void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_add
     else if (descriptor || pending_)
         select_mode(descriptor ? descriptor : pending_->channels);
     else if (local_.is_paused())
-        ready();
+        end_start(start_result::ready);
 }
 
 bool h323_channel::h245_user_channels(const call_media& user) {
@@ -77,7 +77,7 @@ bool h323_channel::h245_user_channels(const call_media& user) {
 
 void h323_channel::h245_init() {
     if (state_ == state::starting)
-        ready();
+        end_start(start_result::ready);
 }
 
 void h323_channel::select_mode(const packet& descriptor) {
@@ -89,7 +89,7 @@ void h323_channel::select_mode(const packet& descriptor) {
     if (local_.is_local())
         create_media(channels::decode(descriptor));
     else if (local_.mode() != media_mode::none)
-        ready();
+        end_start(start_result::ready);
 }
 
 void h323_channel::create_media(const channels& descriptor) {
@@ -107,24 +107,25 @@ void h323_channel::create_media(const channels& descriptor) {
                       .capture_id = call_.conference_id(),
                       .t38 = local_.settings().fax});
     if (!owns_channel() && state_ == state::starting)
-        ready(true); // no media for an address of that family
+        end_start(start_result::failed); // no media for an address of that family
 }
 
-void h323_channel::ready(bool failed) {
+void h323_channel::end_start(start_result result) {
     state_ = state::init;
-    call_.channel_initialized(failed);
+    call_.channel_initialized(result);
 }
 
 void h323_channel::initialized(const media_transport& own) {
     if (!local_.is_local() || close_requested_)
         return;
     local_.set_transport(own);
-    const bool failed = own.failure || !own.rtp_port;
+    const start_result result =
+        own.failure || !own.rtp_port ? start_result::failed : start_result::ready;
     if (state_ == state::starting) {
-        ready(failed);
+        end_start(result);
         media_initialized();
     } else if (session_.where() == phase::restarting) {
-        call_.channel_initialized(failed);
+        call_.channel_initialized(result);
         media_initialized();
         finish_local_restart();
     }

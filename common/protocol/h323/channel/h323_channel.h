@@ -95,7 +95,7 @@ private:
     static void describe(const void* object, packet& into);
     void select_mode(const packet& descriptor);
     void create_media(const channels& descriptor);
-    void ready(bool failed = false);
+    void end_start(start_result result);
     void deactivate_if_closed();
     bool media_event(event& e);
     void on_init(channel_event_init& e);

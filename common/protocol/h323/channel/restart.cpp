@@ -105,7 +105,7 @@ void h323_channel::remote_restart() {
         if (command == channels_command::none)
             return;
         prepare_message(command, std::move(items));
-        ready();
+        end_start(start_result::ready);
     } else if (!session_.has_efc()) {
         agree(has_coders ? phase::opening : phase::waiting);
         h245_address();
@@ -149,7 +149,7 @@ void h323_channel::put_into_first_message(call_media media) {
     if (media.command == channels_command::none)
         return;
     pending_ = std::move(media);
-    ready();
+    end_start(start_result::ready);
 }
 
 void h323_channel::send_during_call(const call_media& media) {
@@ -160,6 +160,9 @@ void h323_channel::send_during_call(const call_media& media) {
 }
 
 void h323_channel::transit_restart_h245(packet_list elements) {
+    const bool awaits_connection = state_ == state::agreeing &&
+                                   session_.where() == phase::waiting &&
+                                   !session_.transport.is_up();
     if (state_ == state::start) {
         other_items_ = std::move(elements);
     } else if (state_ == state::starting) {
@@ -168,8 +171,7 @@ void h323_channel::transit_restart_h245(packet_list elements) {
                                 .faststart = sends_setup_ ? std::move(elements) : packet_list()});
     } else if (session_.uses_efc()) {
         fast_connect_.leave();
-    } else if (state_ != state::agreeing || session_.where() != phase::waiting ||
-               session_.transport.is_up()) {
+    } else if (!awaits_connection) {
         agree(phase::opened);
         session_.transit.send_stored(session_.capabilities().stored());
     }

@@ -19,7 +19,7 @@ void h323_channel::pause(channel_event_pause& e) {
     running_.pause();
     media_close();
     if (session_.where() == phase::restarting)
-        call_.channel_initialized(false);
+        call_.channel_initialized(start_result::ready);
     if (session_.pause(e.value))
         fast_connect_.close_media();
 }
@@ -94,9 +94,7 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 // that there are none.
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
-    bool answers = false;
-    if (user.command == select)
-        answers = std::exchange(other_leg_has_asked_, false);
+    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
     if (!has_other_legs_media())
         return false;
     const bool pauses = session_.where() == phase::paused;

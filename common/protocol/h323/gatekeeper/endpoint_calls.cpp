@@ -45,10 +45,11 @@ std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, c
         const std::string proof = setup(password);
         const bool copied =
             !proof.empty() && setup_proofs_.record(proof, from) == replay_guard::shown::elsewhere;
-        return admitted->identity.is_at(from) || from == connection.local_end().ip ||
-               (!replayed && !copied &&
-                (password.empty() || !is_same_vendor(admitted->request().vendor.maker) ||
-                 !proof.empty()));
+        if (admitted->identity.is_at(from) || from == connection.local_end().ip)
+            return true;
+        const bool must_sign =
+            !password.empty() && is_same_vendor(admitted->request().vendor.maker);
+        return !replayed && !copied && (!must_sign || !proof.empty());
     };
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)

@@ -37,7 +37,7 @@ struct client_login {
     octets password; // given by the gatekeeper user; cleared if the endpoint doesn't prove it
     serial_ptr<h323_gk_user> given_by;
     packet given_for;
-    std::optional<security_id> id; // reports a failed login to the gatekeeper user
+    std::optional<security_id> id; // names the login in a report that it has failed
     bool has_password = false;     // proved by the registration request
     bool certified = false;
 };

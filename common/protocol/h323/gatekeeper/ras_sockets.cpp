@@ -60,7 +60,7 @@ void ras_sockets::send(const ras_path& path, packet message) {
 }
 
 ip_addr ras_sockets::own_address(const ip_addr& peer) const {
-    socket_provider* ip = provider_.sockets(h323_transport_to(peer, false));
+    socket_provider* ip = provider_.sockets(h323_transport_to(peer));
     return ip ? owner_.ask(*ip, socket_event_get_local_addr{.remote_addr = peer}).addr : ip_addr{};
 }
 

@@ -125,7 +125,7 @@ static void put_number(asn1_context& context, const h225::AliasAddress& alias,
 static void put_aliases(asn1_context& context, const EndpointAddress& type, const aliases& all) {
     const h225::AliasAddress& alias = type.destinationAddress.item;
     const std::string_view digits = (all.number ? all.number : all.typed_number).digits();
-    std::vector<std::function<void()>> puts;
+    std::vector<std::function<void()>> puts; // the list begins with its length, so count first
     if (h225::NumberDigits::can_hold(digits))
         puts.push_back(
             [&] { put_number(context, alias, digits, all.typed_number.octet3() >> 4 & 7); });

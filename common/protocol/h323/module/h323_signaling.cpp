@@ -226,7 +226,7 @@ void h323_signaling::open_listeners() {
 }
 
 uint16_t h323_signaling::own_port(const ip_addr& peer) const {
-    const uint16_t tcp = listen_port(h323_transport_to(peer, false));
+    const uint16_t tcp = listen_port(h323_transport_to(peer));
     return tcp ? tcp : listen_port(h323_transport_to(peer, true));
 }
 

@@ -14,7 +14,7 @@ enum class h323_transport : uint8_t { tcp, tcp6, tls, tls6 };
 constexpr std::array h323_transports{h323_transport::tcp, h323_transport::tcp6, h323_transport::tls,
                                      h323_transport::tls6};
 
-h323_transport h323_transport_to(const ip_addr& peer, bool tls);
+h323_transport h323_transport_to(const ip_addr& peer, bool tls = false);
 constexpr bool is_tls(h323_transport transport) {
     return transport >= h323_transport::tls;
 }

@@ -182,8 +182,8 @@ bool ras_endpoint::is_of_this_registration(const ras_message& request) const {
     return request.tokens.time - confirmed_at_ <= longest_registration;
 }
 
-// A script may play a registration twice, to the byte. As its clock stands still, the second
-// message isn't older than the second registration, and so isn't a replay.
+// A repeated order is accepted if it fits the time of this registration: a script may play the same
+// registration twice, with the same bytes, while its clock stands still.
 bool ras_endpoint::accept_order(const ras_message& request) const {
     const bool is_new = record_proof(request);
     return is_new || (is_registered() && is_of_this_registration(request));

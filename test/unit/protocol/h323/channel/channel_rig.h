@@ -239,7 +239,7 @@ private:
     void deliver(event e) override { send(*this, std::move(e)); }
     void media_alarm(uint32_t, const char* message) override { alarms += message; }
     void media_config_failed() override { alarms += "config failed"; }
-    void channel_initialized(bool) override { send(*this, ready_event{}); }
+    void channel_initialized(start_result) override { send(*this, ready_event{}); }
     void mark_channel_initialized() override { waits_ = true; }
     void h245_ended() override { ended = true; }
     void efc_send(h323_media_message message) override {
