@@ -7,8 +7,7 @@ namespace tarv_os {
 
 struct users_context;
 
-// Handles an entry from a search or a change: the secrets, the system, a user of this system, or
-// anything else.
+// The entry comes from a search or a change, and holds the secrets, the system, or a user.
 void merge_entry(users_context& database, const ldap_entry& entry);
 
 // Call when the key for the users' passwords has become known.

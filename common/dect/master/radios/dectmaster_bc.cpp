@@ -91,7 +91,7 @@ void dectmaster_bc::on_registration(ras_event_registration& e) {
     if (state_ != state::active || !e.authenticated || !name)
         return send(gatekeeper_, std::move(refusal));
     const broadcast_child* radio = e.verify ? children_.find(e.refreshed) : nullptr;
-    if (!radio && children_.full()) {
+    if (!radio && children_.full()) { // refer it to a radio that has registered here
         broadcast_child& other = *children_.last_least_loaded();
         refusal.addr = other.addr;
         ++other.count;

@@ -163,7 +163,7 @@ void dectmaster_sys_call::serial_event(serial* sender, event& e) {
         return;
     else if (e.is<sig_event_rel>())
         released(own, other);
-    else if (auto* info = is_handset && !far_.get_call() ? e.as<sig_event_info>() : nullptr)
+    else if (auto* info = e.as<sig_event_info>(); info && is_handset && !far_.get_call())
         dialled(*info);
     else if (!e.is<sig_event_disc>())
         pass_on(own, other, e);

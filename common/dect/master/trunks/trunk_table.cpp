@@ -229,11 +229,15 @@ void trunk_table::trunk_down(running_trunk& trunk) {
                            trunk.addr, trunk.local_port ? trunk.local_port : 1720, trunk.gk_port),
             .source = alarm_source(master_, trunk)});
 
+    // A run that is under way may concern other trunks, so it begins again with all handsets.
     const auto move_handsets = [&] {
         master_.pace.start(master_.pace.running() ? nullptr : trunk.stack());
     };
     if (in_use_ == trunk_use::primary) {
-        any_healthy(trunk_use::primary) ? move_handsets() : use_redundant();
+        if (any_healthy(trunk_use::primary))
+            move_handsets();
+        else
+            use_redundant();
     } else if (trunk.primary) { // not in use, but the handsets may be about to return to it
         if (supervision_.running() && !any_healthy(trunk_use::primary))
             supervision_.stop();

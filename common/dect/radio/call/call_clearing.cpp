@@ -93,8 +93,9 @@ bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
     const size_t known = parts_.legs.count(leg_place::waiting) +
                          parts_.legs.count(leg_place::held) +
                          parts_.legs.count(leg_place::transferred);
-    if (parts_.handset && (!active || active->state() == master_leg_state::disc_in) &&
-        place != leg_place::postponed && known == 1 && !timer_.running())
+    const bool is_last = known == 1 && place != leg_place::postponed;
+    const bool talks = active && active->state() != master_leg_state::disc_in;
+    if (parts_.handset && is_last && !talks && !timer_.running())
         return true;
     if (active)
         parts_.calls.release(leg, disc.cause);

@@ -153,10 +153,10 @@ void handset_subscriptions::on_subscription(const users_subscription& agreed, co
 static bool is_newer(const handset_entry& received, const dectendpoint& known) {
     if (received.time_stamp != known.time_stamp())
         return received.time_stamp > known.time_stamp();
-    return known.subscription.empty()
-               ? !received.subscription.empty()
-               : received.subscription == known.subscription && known.cipher_key.empty() &&
-                     !received.cipher_key.empty();
+    if (known.subscription.empty())
+        return !received.subscription.empty();
+    const bool adds_key = known.cipher_key.empty() && !received.cipher_key.empty();
+    return adds_key && received.subscription == known.subscription;
 }
 
 void handset_subscriptions::add_anonymous(const handset_entry& received, context_t radio) {
