@@ -168,8 +168,8 @@ bool medialib::media_close() {
     }
     if (media_channel* unused = std::exchange(waiting_, nullptr))
         unused->close();
-    // If the channel is offered, wait for the answer before ending the loan.
-    if (std::exchange(close_pending_, true) || offered_)
+    const bool was_pending = std::exchange(close_pending_, true);
+    if (was_pending || offered_) // the loan of an offered channel ends after the answer
         return false;
     peer_.send_to_peer(channel_event_media_unbind{});
     peer_.set(nullptr);

@@ -45,12 +45,12 @@ sff_reader::item sff_reader::parse(little_endian_reader& in) {
         return white_lines{first - sff::longest_short_line};
 
     const size_t length_size = first == sff::long_line ? 2 : first == sff::user_data ? 1 : 0;
-    uint16_t length = first;
+    uint16_t length = first; // the first byte of a short line is its length
     byte_view code;
     if ((length_size && !in.number(length_size, length)) || !in.bytes(length, code))
         return waiting{};
     if (first == sff::user_data || !length)
-        return white_lines{};
+        return white_lines{}; // a record without lines
     line read;
     std::ranges::transform(code, std::back_inserter(read.code), reversed_bits);
     return read;

@@ -72,10 +72,12 @@ std::vector<uint8_t> captured_ip_header(const ip_addr& from, const ip_addr& to, 
     byte_writer out(bytes);
     out.u16(0x4500).number(2, 20 + udp_length).u16(0).u16(dont_fragment).u8(time_to_live).u8(udp);
     out.u16(0).bytes({from.v4_bytes(), 4}).bytes({to.v4_bytes(), 4});
-    uint32_t sum = 0;
+    uint32_t sum = 0; // for the header's checksum (RFC 1071)
     uint16_t word = 0;
-    for (byte_reader in(bytes); in.u16(word); sum = (sum & 0xffff) + (sum >> 16))
+    for (byte_reader in(bytes); in.u16(word);)
         sum += word;
+    while (sum >> 16)
+        sum = (sum & 0xffff) + (sum >> 16);
     std::ranges::copy(network_order(static_cast<uint16_t>(~sum)), &bytes[10]);
     return bytes;
 }

@@ -26,9 +26,10 @@ void rtp_channel::ph_send(packet data, uint32_t timestamp, uint32_t payload_type
 void rtp_channel::send_audio(packet data, uint32_t timestamp, uint32_t payload_type) {
     const bool noise = payload_type == rtp_comfort_noise;
     const socket* via = sockets_.of(media_flow::rtp);
-    if (dtmf_.replaces_audio(timestamp) || !carries_audio() || !started_ || !direction_.sends ||
-        !via || ip_addr_is_multicast(via->local_addr) ||
-        (!noise && (payload_type & 0x7f) != payload_types_.coder))
+    const bool may_send =
+        started_ && direction_.sends && via && !ip_addr_is_multicast(via->local_addr);
+    const bool is_agreed = noise || (payload_type & 0x7f) == payload_types_.coder;
+    if (dtmf_.replaces_audio(timestamp) || !carries_audio() || !may_send || !is_agreed)
         return;
     sender_.wrap_audio(
         data, noise ? rtp_comfort_noise : payload_types_.sent | (payload_type & rtp_marker),
@@ -72,9 +73,11 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
     // which is shorter than the last audio packets.
     const bool fax =
         arrival.flow == media_flow::t38 || (arrival.flow == media_flow::rtp && carries_fax());
-    if (fax && arrival.flow == media_flow::rtp &&
-        !(fax_on_rtp_port_ |= datagram.length() <= rtp_header::size))
-        return;
+    if (fax && arrival.flow == media_flow::rtp) {
+        fax_on_rtp_port_ |= datagram.length() <= rtp_header::size;
+        if (!fax_on_rtp_port_)
+            return;
+    }
     if (fax && checked)
         return t38_.receive(std::move(datagram));
     // A single forged message can end a DTLS handshake. So with ICE, accept DTLS only from the
@@ -82,9 +85,10 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
     // address, because the peer may be behind a NAT.
     const bool is_expected = checked || peer_.is_expected(arrival.from);
     const bool of_peer = is_expected || ice_.may_be_peer(arrival.from.addr);
-    if (ice_.receive(arrival, datagram) ||
-        (of_peer && security_.receive(arrival, datagram,
-                                      is_expected ? dtls::source::expected : dtls::source::other)))
+    const auto source = is_expected ? dtls::source::expected : dtls::source::other;
+    if (ice_.receive(arrival, datagram))
+        return;
+    if (of_peer && security_.receive(arrival, datagram, source))
         return;
 
     if (fax) {

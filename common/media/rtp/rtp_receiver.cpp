@@ -73,8 +73,10 @@ void rtp_receiver::count(uint16_t sequence) {
         return note_loss(step - 1);
     }
     if (!repeated) { // the packet was only late, and had been counted as lost
-        lost_ -= lost_ > 0;
-        recently_lost_ -= recently_lost_ > 0;
+        if (lost_)
+            --lost_;
+        if (recently_lost_)
+            --recently_lost_;
     }
 }
 

@@ -28,7 +28,8 @@ bool sctp_rtc::on_data(const sctp_chunk& chunk) {
         return true;
     in_.chunks[tsn].reset(new received_chunk{packet(data), chunk.flags});
     in_.bytes += data.size();
-    if (std::exchange(in_.last, tsn) != tsn - 1 || chunk.flags & sctp_chunk::last_fragment)
+    const bool follows_last = std::exchange(in_.last, tsn) == tsn - 1;
+    if (!follows_last || chunk.flags & sctp_chunk::last_fragment)
         acknowledge();
     return true;
 }
