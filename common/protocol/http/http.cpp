@@ -60,8 +60,8 @@ http::http(arguments args)
 
     read_options(args);
     store_ports(80, 443);
-    listen(false);
-    listen(true);
+    listen(scheme::http);
+    listen(scheme::https);
     if (tftp_ && tftp_enabled_)
         tftp_->enable();
 }
@@ -160,7 +160,8 @@ void http::store_ports(uint32_t stored_port, uint32_t stored_https_port) const {
         store("HTTPS-PORT", https_port_);
 }
 
-void http::listen(bool https) {
+void http::listen(scheme which) {
+    const bool https = which == scheme::https;
     const auto port = static_cast<uint16_t>(https ? https_port_ : port_);
     for (const listener& each : listeners_) {
         if (!each.socket || each.https != https)
@@ -170,11 +171,11 @@ void http::listen(bool https) {
     }
 }
 
-void http::move_port(bool https) {
+void http::move_port(scheme which) {
     for (http_request& request : connected_)
-        if (request.https() == https)
+        if (request.https() == (which == scheme::https))
             request.abort();
-    listen(https);
+    listen(which);
 }
 
 bool http::configure(arguments args) {
@@ -184,9 +185,9 @@ bool http::configure(arguments args) {
     read_options(args);
     store_ports(stored_port, https_port);
     if (port != port_)
-        move_port(false);
+        move_port(scheme::http);
     if (https_port != https_port_)
-        move_port(true);
+        move_port(scheme::https);
     reset_required |= tftp_enabled != tftp_enabled_ || home != home_.value();
     return !reset_required;
 }

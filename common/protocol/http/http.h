@@ -64,8 +64,9 @@ private:
     void choose_home();
     uint32_t plain_port() const { return force_https_ ? 0 : port_.value(); } // 0: HTTPS only
     void store_ports(uint32_t stored_port, uint32_t stored_https_port) const;
-    void listen(bool https);
-    void move_port(bool https);
+    enum class scheme : uint8_t { http, https };
+    void listen(scheme which);
+    void move_port(scheme which);
 
     packet xml_info(arguments words) override;
     void parse_option_unknown(arguments rest) override;

@@ -47,9 +47,8 @@ void http_request::serial_event(serial* sender, event& e) {
 
     // The syslog page never ends, so only a pending receive shows that its browser has
     // disconnected.
-    const bool listens = want_data_ || state_ == http_method::none;
-    if (((listens && !must_pause_reading()) || module_.shows_syslog(*this)) && socket_.is_open() &&
-        !closing_) {
+    const bool reads_on = (want_data_ || state_ == http_method::none) && !must_pause_reading();
+    if ((reads_on || module_.shows_syslog(*this)) && socket_.is_open() && !closing_) {
         settings_.http_trace("recv_partial");
         socket_.receive();
     }

@@ -105,7 +105,7 @@ private:
         switch (operation_) {
         case operation::probe: // an empty file has no first byte
             return wait_if(status == 200 || status == 206 || status == 416, error);
-        case operation::check_folder: // servers may not support PROPFIND
+        case operation::check_folder: // 405: the server doesn't support PROPFIND
             return wait_if(
                 status == 207,
                 result_of(status, {{405, success}, {404, not_found}, {401, auth_required}}));

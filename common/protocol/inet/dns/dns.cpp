@@ -58,11 +58,20 @@ private:
         if (const std::optional<ip_addr> literal = dns_ip_literal(name))
             return send(serial_ref(asker),
                         dns_event_gethostbyname_result{.addr = *literal, .context = e.context});
-        resolve({asker, name, e.context, dns_type::a, true, e.recursion, e.timeout});
+        resolve({.asker = asker,
+                 .name = name,
+                 .context = e.context,
+                 .wants_host = true,
+                 .recursion = e.recursion,
+                 .timeout_ms = e.timeout});
     }
 
     void on_query(dns_event_query& e, serial* asker) {
-        resolve({asker, dns_idna_encode(e.name), e.context, e.qtype, false, e.recursion});
+        resolve({.asker = asker,
+                 .name = dns_idna_encode(e.name),
+                 .context = e.context,
+                 .type = e.qtype,
+                 .recursion = e.recursion});
     }
 
     void resolve(dns_question question) {

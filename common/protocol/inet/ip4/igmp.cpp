@@ -46,10 +46,10 @@ void ip4_groups::send(message type, ip4_addr address, ip_group& group) {
     for (ethif* lan : interfaces_.lans()) {
         const bool serves =
             lan->connected() && lan->ip.addr() && lan->multicast() != multicast_mode::off;
-        const bool filter_changes = member ? serves && group.in_filters.insert(lan->index).second
-                                           : group.in_filters.erase(lan->index) > 0;
-        if (filter_changes)
-            lan->receive_group(address.multicast_mac(), member);
+        if (member && serves && group.in_filters.insert(lan->index).second)
+            lan->receive_group(address.multicast_mac(), true);
+        else if (!member && group.in_filters.erase(lan->index))
+            lan->receive_group(address.multicast_mac(), false);
         if (!serves)
             continue;
         ip4_header header = output_.make_header(

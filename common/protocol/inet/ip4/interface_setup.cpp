@@ -247,7 +247,9 @@ void interface_setup::set_dynamic(int if_num, const link_addresses& learned, con
 }
 
 void interface_setup::clr_dynamic(int if_num, const link_addresses& released) {
-    if (dns_[0] && dns_[0] == (released.dns1 ? released.dns1 : released.dns2) && !dns_[1])
+    const auto& server = released.dns1 ? released.dns1 : released.dns2;
+    const bool is_only_server = dns_[0] && dns_[0] == server && !dns_[1];
+    if (is_only_server)
         set_dns({}, {});
     s_.routes.remove(released.local, ip4_all_ones, 0);
     s_.routes.remove(released.peer, ip4_all_ones, if_num);

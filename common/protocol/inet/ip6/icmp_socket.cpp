@@ -60,7 +60,7 @@ void icmp_layer::receive(const ip6_header& header, packet message) {
     if (sockets_.empty() || !has_icmp6_checksum(header, message) || !take_header(message, echo))
         return;
     const bool is_reply = echo.type == icmp6_type::echo_reply;
-    if (!is_reply) {
+    if (!is_reply) { // an error contains the packet that caused it
         message.drop_head(ip6_header::size);
         if (echo.type != icmp6_type::time_exceeded || !look_header(message, echo) ||
             echo.type != icmp6_type::echo)

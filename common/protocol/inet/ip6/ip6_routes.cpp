@@ -57,13 +57,13 @@ ip6_route* ip6_routes::find(const ip6_route& like) const {
     const auto routes = routes_.find(rank_of(like));
     if (routes == routes_.end())
         return nullptr;
-    for (auto [at, end] =
-             routes->second.equal_range(ip6_masked(like.destination, like.prefix_length));
-         at != end; ++at)
-        if (ip6_route& route = *at->second; route.gateway == like.gateway &&
-                                            route.if_num == like.if_num &&
-                                            (!like.flags || route.flags & like.flags))
+    const ip_addr net = ip6_masked(like.destination, like.prefix_length);
+    for (auto [at, end] = routes->second.equal_range(net); at != end; ++at) {
+        ip6_route& route = *at->second;
+        const bool has_flags = !like.flags || route.flags & like.flags;
+        if (has_flags && route.gateway == like.gateway && route.if_num == like.if_num)
             return &route;
+    }
     return nullptr;
 }
 

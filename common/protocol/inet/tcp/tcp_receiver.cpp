@@ -28,8 +28,10 @@ bool tcp_receiver::accept(tcp_segment& segment) {
     packet data = std::move(segment.data);
     tcp_seq start = segment.seq + segment.syn;
     const tcp_seq end = start + data.length();
-    if (start < rcv_nxt_)
-        data.drop_head(rcv_nxt_ - std::exchange(start, rcv_nxt_));
+    if (start < rcv_nxt_) {
+        data.drop_head(rcv_nxt_ - start);
+        start = rcv_nxt_;
+    }
     const int excess = (end - rcv_nxt_) - room();
     data.drop_tail(excess);
 

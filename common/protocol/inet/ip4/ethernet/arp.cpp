@@ -169,8 +169,9 @@ std::optional<mac_addr> arp::resolve_probe(ip4_addr address) {
 bool arp::is_for_us(const arp_message& message) const {
     if (const ip4_addr own = link_.own_address())
         return message.target == own || (proxy && link_.proxy_check(message.target));
-    return answers_any_address || (message.operation == arp_message::reply && probed_ &&
-                                   !message.target && message.sender == probed_);
+    const bool answers_probe = probed_ && message.operation == arp_message::reply &&
+                               !message.target && message.sender == probed_;
+    return answers_any_address || answers_probe;
 }
 
 bool arp::learn(arp_entry& entry, const mac_addr& mac) {
