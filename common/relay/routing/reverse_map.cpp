@@ -14,6 +14,12 @@ bool admits_caller(const gk_map& map, const party_number& calling) {
            });
 }
 
+// Whether a call like the requested one reaches the destination through that map.
+bool leads_to(const map_destination& wanted, const gk_map& map, const reverse_request& request) {
+    return map.dst == wanted && !map.flags.has(map_flag::not_reversed) &&
+           (!map.name || map.name == request.reg_name) && admits_caller(map, request.calling);
+}
+
 // Undoes the maps that only rewrite numbers, from the last to the first. If a map stops the
 // rewriting, the maps after it had no effect, so the number is restored to its value before they
 // were undone.
@@ -62,9 +68,7 @@ party_number reverse_map(const gk_route_table& routes, const gk_interface_table&
                 continue;
             if (each.dst.is == map && wanted.is != interface) {
                 rewriting.undo(each, number);
-            } else if (each.dst == wanted && !each.flags.has(map_flag::not_reversed) &&
-                       (!each.name || each.name == request.reg_name) &&
-                       admits_caller(each, request.calling) &&
+            } else if (leads_to(wanted, each, request) &&
                        (!last_match || is_shadowed(*last_match) || !is_shadowed(at))) {
                 last_match = at;
                 number_there = number;

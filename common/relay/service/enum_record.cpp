@@ -50,8 +50,9 @@ bool is_harmless(std::string_view pattern) {
         } else if (str::is_one_of(c, "*+?{")) {
             if (c == '{')
                 end = std::min(pattern.find('}', at), pattern.size()) + 1;
-            if (str::is_one_of(before, "*+?{") || (before == ')' && c != '?') ||
-                !counts_are_small(pattern.substr(at, end - at)))
+            const bool is_nested = str::is_one_of(before, "*+?{");
+            const bool repeats_group = before == ')' && c != '?';
+            if (is_nested || repeats_group || !counts_are_small(pattern.substr(at, end - at)))
                 return false;
         } else if (str::is_one_of(c, "^$") && ++anchors > max_anchors) {
             return false;
@@ -111,15 +112,17 @@ std::optional<enum_target> parse_uri(const std::string& uri, std::string_view sc
     const std::string_view user = rest->substr(0, at);
     const std::string_view host = rest->substr(at + 1, rest->find(';', at) - at - 1);
     const bool is_number = std::ranges::all_of(user, str::is_digit);
-    if (host.empty() || host.size() > max_host || user.size() > (is_number ? max_digits : max_user))
+    const size_t longest_user = is_number ? max_digits : max_user;
+    if (host.empty() || host.size() > max_host || user.size() > longest_user)
         return std::nullopt;
 
     enum_target found;
     (is_number ? found.number : found.user) = user;
     const str::ip_text literal = str::to_ip(host);
     const std::string_view after = host.substr(literal.end);
-    if (!literal || ip_addr_is_unspecified(literal.address) ||
-        (!after.empty() && after[0] != ':')) {
+    const bool is_address = literal && !ip_addr_is_unspecified(literal.address) &&
+                            (after.empty() || after.starts_with(':'));
+    if (!is_address) {
         found.host = host;
         return found;
     }

@@ -105,8 +105,9 @@ static void call_h323_target(relay_entity& call, const enum_target& target) {
     constexpr uint8_t isdn_plan = 0x81;
     relay_context& relay = call.relay;
     relay_connector& leg = call.outgoing;
-    if ((target.user.empty() && target.number.empty()) ||
-        (target.host.empty() ? ip_addr_is_any(target.addr) : !relay.dns))
+    const bool names_nobody = target.user.empty() && target.number.empty();
+    const bool is_unreachable = target.host.empty() ? ip_addr_is_any(target.addr) : !relay.dns;
+    if (names_nobody || is_unreachable)
         return try_next_route(call);
     if (!target.user.empty())
         leg.reg_name = ucs2_text(str::latin1_to_ucs2(target.user));

@@ -130,8 +130,8 @@ packet untranslated(const relay_connector& to, packet received, const event& fac
     facility_entity* const reader = to.facilities();
     if (!reader || reader->accepts(received.sort_key()))
         return received;
-    return facility && to.at.scn && reader->accepts(facility_event_key) ? to.encode(facility)
-                                                                        : packet();
+    const bool may_be_event = facility && to.at.scn;
+    return may_be_event && reader->accepts(facility_event_key) ? to.encode(facility) : packet();
 }
 
 packet pass_facility(relay_connector& from, event& carrier, packet received) {

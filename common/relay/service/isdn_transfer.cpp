@@ -18,9 +18,9 @@ void connect_far_ends(relay_connector& first, relay_connector& second) {
             leg->other().send_facility(fty_event_remote_retrieve{});
     if (transferred.at.scn || target.at.scn)
         return join_transfer(transferred, second);
-    if (transferred.at.gk || target.at.gk || transferred.at.id != target.at.id)
-        return pause_and_join(transferred, second);
-    if (!target.send_facility(fty_event_ct_identify{}))
+    const bool share_gateway =
+        !transferred.at.gk && !target.at.gk && transferred.at.id == target.at.id;
+    if (!share_gateway || !target.send_facility(fty_event_ct_identify{}))
         return pause_and_join(transferred, second);
     first.entity.transfer.peer = second.entity.link();
     second.entity.transfer.peer = first.entity.link();
