@@ -121,7 +121,9 @@ ip_text to_ip(view text, ip_prefix prefix) {
         ++found.end;
     const bool bracketed = at(text, found.end) == '[';
     found.end += bracketed;
-    if (!read_address(text, no_limit, found) || (bracketed && at(text, found.end++) != ']'))
+    if (!read_address(text, no_limit, found))
+        return {};
+    if (bracketed && at(text, found.end++) != ']')
         return {};
     if (prefix == ip_prefix::read && at(text, found.end) == '/') {
         size_t digits;

@@ -73,7 +73,7 @@ void modular::log_in(const Login& e, serial& client) {
         session = target->login(login);
     } else {
         account = target->lookup(login.user, e.create_session, e.level);
-        if (!account.name) {
+        if (!account.name) { // the client may write names in Latin-1
             utf8_user = str::latin1_to_utf8(e.user, max_user_name);
             login.user = utf8_user.c_str();
             account = target->lookup(login.user, e.create_session, e.level);

@@ -84,9 +84,10 @@ json_io::index json_io::find(index parent, item_type type, form written, const c
     index i = first_child(type, parent);
     for (; i != none; i = next_child(type, parent, i)) {
         const item& child = items_[i];
-        const bool named = name && child.name ? *name == *child.name && !strcmp(name, child.name)
-                                              : name == child.name;
-        if (named && child.written == written)
+        const bool same_name = name && child.name
+                                   ? *name == *child.name && !strcmp(name, child.name)
+                                   : name == child.name;
+        if (same_name && child.written == written)
             break;
     }
     return i;
