@@ -103,11 +103,9 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
 
 // ---- The answer
 
-// True if the user gets the caller back, after a failed transfer or by retrieving a parked call, and
-// withheld the number from the caller before.
+// True if the caller's last party was this same user, with a withheld number. The user gets the
+// caller back after a failed transfer, or by retrieving a parked call.
 static bool withheld_number_before(const pbx_connector_api& leg, const pbx_connector_api& caller) {
-    if (const pbx_transfering* transfer = pbx_transfering::of(caller))
-        return transfer->returns_to_withheld(leg.user());
     const party_number& former = caller.parties().remote.number;
     return former.is_restricted() && former.digit_count() &&
            former.digits() == address_seen_by(leg, caller.user()).number.digits();

@@ -96,10 +96,6 @@ void pbx_transfering::failed(const cause_ie& cause, const pbx_connector_api* ref
     transferred_.release(cause);
 }
 
-bool pbx_transfering::returns_to_withheld(const pbx_user* answering) const {
-    return is_withheld_ && phase_ == phase::calling_back && user_ == answering;
-}
-
 // A user gets transferred parties back one at a time, the oldest transfer first.
 bool pbx_transfering::has_turn() const {
     const auto& all = transferred_.pbx().router().transfers().under_way;

@@ -26,8 +26,6 @@ public:
     void succeeded();
     // `refusing` is the last phone that refused the call, if one was called.
     void failed(const cause_ie& cause, const pbx_connector_api* refusing = nullptr);
-    // True if the transfer has failed, and this is its user, whose number was withheld.
-    bool returns_to_withheld(const pbx_user* answering) const;
 
 private:
     enum class phase : uint8_t { calling_target, waiting, calling_back };
