@@ -204,6 +204,8 @@ void mobility_control::on_digit(char digit) {
     pbx_mobility_local& line = *lines_.active();
     if (lines_.party())
         return line.recv(ph_event_dtmf{.digit = digit});
+    if (line.state().was_connected()) // the party is being transferred, so nobody hears the key
+        return;
 
     const party_number dialled(party_number::unknown, {&digit, 1});
     party_number& called = line.parties().remote.number;

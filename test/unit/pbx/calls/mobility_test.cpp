@@ -409,6 +409,21 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     EXPECT_FALSE(anna->is_over());
 }
 
+TEST(pbx_mobility, keys_pressed_while_its_party_is_transferred_dial_nothing) {
+    mobile_office rig;
+    const fake_call_ptr anna = rig.anna.dial("20"), mobile = rig.line.call();
+    mobile->answer();
+    anna->transfer_to("30");
+    const fake_call_ptr carol = rig.carol.call();
+    EXPECT_TRUE(carol->received().starts_with("SIG_SETUP"));
+    anna->hang_up();
+    rig.press(mobile, "5");
+    EXPECT_EQ(rig.leg_of("bob").parties().remote.number.digits(), "10");
+    EXPECT_EQ(carol->received(), "");
+    carol->answer();
+    EXPECT_TRUE(mobile->reconnected_with(*carol));
+}
+
 TEST(pbx_mobility, an_announcement_does_not_answer_as_a_mobile) {
     mobile_office rig;
     rig.put_user("night", "50", {"<pseudo type='bool'/>"});
