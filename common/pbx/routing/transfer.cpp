@@ -43,7 +43,10 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
     if (stays(party) && stays(far))
         return false;
     // A call for signalling only, such as a subscription, would hear music for ever.
-    if (far && far->marks().has_media != party->marks().has_media)
+    const auto only_signals = [](const pbx_connector_api& end) {
+        return !end.marks().has_media && !end.marks().is_ordinary;
+    };
+    if (far && only_signals(*far) != only_signals(*party))
         return false;
     if (const pbx_connector_api* target = party_to_transfer(other))
         return may_join(*party, target->user());

@@ -117,6 +117,11 @@ TEST(pbx_transfer, does_not_join_a_chat_with_a_call) {
     const fake_call_ptr carol = rig.connect(rig.bob, "30", rig.carol).called;
     EXPECT_FALSE(transfer(*rig.user("bob").calls().legs().front(), rig.leg_of("bob")));
     EXPECT_FALSE(chat->is_over() || carol->is_over());
+
+    // Scripts may leave out the media of a call.
+    const fake_call_ptr plain = rig.anna.dial({.cdpn = party_number::from_text("20")});
+    rig.bob.call()->answer();
+    EXPECT_TRUE(transfer(rig.leg_of("bob"), *rig.user("bob").calls().legs().at(1)));
 }
 
 TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers) {
