@@ -46,9 +46,12 @@ public:
     bool add_digits(sig_event_info& info); // true: the called legs need the digits, too
     void called_leg_proceeds(const pbx_connector_api& called_leg);
     // The caller's phone gets a name with the ringing, and shows it until it gets another one.
-    void caller_sees_name(const pbx_connector_api& of) { named_leg_ = of.id(); }
+    void caller_sees_name(const pbx_connector_api& of) {
+        named_leg_ = of.id();
+        named_party_ = of.parties().own;
+    }
     bool caller_sees_other_name(const pbx_connector_api& than) const {
-        return named_leg_ && named_leg_ != than.id();
+        return named_leg_ && named_leg_ != than.id() && !named_party_.equal(than.parties().own);
     }
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
@@ -124,6 +127,7 @@ private:
     placing placing_ = placing::no;
     bool found_busy_ = false;
     uint32_t named_leg_ = 0; // the id of the called leg whose party the caller's phone names
+    endpoint_addr named_party_;
     std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
     pbx_timer incomplete_timer_;
     reply_timers reply_timers_;

@@ -86,6 +86,14 @@ TEST(pbx_pickup, the_caller_sees_the_name_of_the_party_that_answers) {
         }
         EXPECT_EQ(anna->last<fty_event_name_identification>().name.view(), "carol");
     }
+
+    office rig; // the caller already knows the name if another phone of the same user answers
+    const pbx_phone twin = rig.register_phone("bob");
+    const fake_call_ptr anna = rig.anna.dial("20");
+    rig.bob.call()->send(sig_event_alert{
+        .facilities = event_to_packet(facility_list(fty_event_name_identification{}))});
+    twin.call()->answer();
+    EXPECT_EQ(anna->received(), "SIG_ALERT(FTY_NAME_IDENTIFICATION) SIG_CONN");
 }
 
 TEST(pbx_pickup, a_parked_caller_keeps_waiting_when_the_phone_is_turned_away) {
