@@ -63,7 +63,6 @@ void update_parties(pbx_user& user, const endpoint_addr& former) {
             peer->parties().remote = address_seen_by(leg, peer->user());
             peer->state().report();
         }
-        leg.state().report();
     });
 }
 

@@ -179,8 +179,8 @@ TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
         bool answered;
         const char* update; // what Anna's client and the application get when the number changes
     } cases[] = {
-        {"anna", true, "<update-call id='0' state='connected' number='20' name='bob'/>update "},
-        {"anna", false, "<update-call id='0' state='alerting' number='20' name='bob'/>update "},
+        {"anna", true, ""},
+        {"anna", false, ""},
         {"bob", true, "<update-call id='0' state='connected' number='77' name='bob'/>update "},
         {"bob", false, ""}};
     for (const auto& [victim, answered, update] : cases) {
