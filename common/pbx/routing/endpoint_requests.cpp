@@ -133,6 +133,7 @@ void show_parties(const pbx_connector_api& leg, std::vector<event>& facilities) 
     for (event& facility : facilities) {
         if (auto* diverted = facility.as<fty_event_diverting_leg1>()) {
             show(diverted->nominated);
+            show(diverted->redirecting);
         } else if (auto* reached = facility.as<fty_event_diverting_leg3>()) {
             show(reached->redirection);
         } else if (auto* complete = facility.as<fty_event_ct_complete>();

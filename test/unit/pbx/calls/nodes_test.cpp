@@ -53,9 +53,10 @@ TEST(pbx_nodes, a_caller_learns_how_to_dial_the_party_to_whom_the_network_divert
     const fake_call_ptr emil = rig.emil.dial("000777"), at_line = rig.line.call();
     for (const auto& [told, shown] : {std::pair("0711888", "000711888"), {"R0711888", ""}}) {
         const fty_party party(party_number::from_text(told));
-        at_line->send_facility(fty_event_diverting_leg1{.nominated = party});
+        at_line->send_facility(fty_event_diverting_leg1{.nominated = party, .redirecting = party});
         at_line->send_facility(fty_event_diverting_leg3{.redirection = party});
         EXPECT_EQ(emil->last<fty_event_diverting_leg1>().nominated.number.digits(), shown);
+        EXPECT_EQ(emil->last<fty_event_diverting_leg1>().redirecting.number.digits(), shown);
         EXPECT_EQ(emil->last<fty_event_diverting_leg3>().redirection.number.digits(), shown);
     }
 }
