@@ -468,6 +468,10 @@ private:
         }
         clear_hold(to);
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
+        if (number.is_restricted() && to.uses(voip_protocol::h323)) {
+            e.redirection = {}; // H.450.2 can't send a party as withheld
+            e.redirection_info = {};
+        }
         if (call.interprets())
             propose_path_replacement(from, carrier, e.end_designation);
         action = known;

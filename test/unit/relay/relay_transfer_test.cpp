@@ -45,6 +45,20 @@ TEST(relay_transfer, a_name_is_transferred_with_its_number) {
     EXPECT_FALSE(caller->last<fty_event_ct_complete>().redirection.name);
 }
 
+TEST(relay_transfer, a_withheld_party_that_another_system_connects_is_not_named) {
+    services_rig rig("i");
+    const fty_party secret(party_number::from_text("R77"), ucs2_text::from_utf8("Secret"));
+    const fake_call_ptr caller = rig.dial("GW1", "20"), callee = rig.line("GW2").take_call();
+    callee->send_facility(fty_event_diverting_leg1{.nominated = secret});
+    EXPECT_EQ(caller->last<fty_event_diverting_leg1>().nominated, fty_party());
+    callee->answer();
+    callee->send_facility(
+        fty_event_ct_complete{.redirection = secret, .redirection_info = secret.name});
+    const auto& complete = caller->last<fty_event_ct_complete>();
+    EXPECT_EQ(complete.redirection, fty_party());
+    EXPECT_FALSE(complete.redirection_info);
+}
+
 TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
     services_rig rig;
     const auto [first, party] = rig.connect("GW1", "GW2", "20");
