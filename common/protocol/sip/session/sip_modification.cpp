@@ -62,7 +62,9 @@ void session_modification::update_identity() {
     if (!remote || !call_.parties.update_remote_identity(remote.address))
         return;
 
-    const sig_party party = remote.party();
+    sig_party party = remote.party();
+    if (remote.restricted) // only a number can be marked as restricted
+        party.name = {};
     sig_event_facility changed;
     changed.facilities.add(
         event_to_packet(fty_event_ct_complete{.redirection = {party.number, party.name}}));

@@ -545,6 +545,9 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_EQ(rig.sent(), "200 200");
     EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_CT_COMPLETE FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(shown_party(app.last<fty_event_ct_complete>().redirection.number, {}), "R300");
+    rig.request("UPDATE", {"P-Asserted-Identity: <sip:bo@a>\r\nPrivacy: id\r\n"});
+    EXPECT_EQ(app.last<fty_event_ct_complete>().redirection, fty_party()); // the name is withheld
+    EXPECT_EQ(rig.sent(), "200");
 
     rig.request("UPDATE", {.body = "no description"});
     rig.request("UPDATE", rig.peer.changed_media("", 6002));
@@ -553,7 +556,7 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_EQ(rig.sent(), "488 403 491");
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
     app.send_media(app_media(select, 4002));
-    EXPECT_EQ(rig.last("200").header("CSeq"), "5 UPDATE");
+    EXPECT_EQ(rig.last("200").header("CSeq"), "6 UPDATE");
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
 }
 
