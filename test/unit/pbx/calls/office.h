@@ -3,9 +3,11 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
+#include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
 #include "test/unit/rig/pbx_rig.h"
 
@@ -27,8 +29,11 @@ struct office : pbx_rig {
                 each->hang_up();
         EXPECT_EQ(pbx().legs().count(), 0u);
         EXPECT_EQ(phones().open_calls().size() + tones().open_calls().size(), 0u);
-        for (const pbx_user& each : pbx().users().all())
+        for (const pbx_user& each : pbx().users().all()) {
             EXPECT_EQ(each.calls().busy() + each.calls().alerting(), 0u) << each.cn();
+            for (const pbx_registration* phone : each.registrations().all())
+                EXPECT_FALSE(phone->has_calls()) << each.cn();
+        }
     }
 
     const pbx_phone anna = add_phone("anna", "10");
