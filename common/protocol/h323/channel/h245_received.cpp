@@ -191,8 +191,8 @@ void h245_session::h245_dispatch(const h245_close_request& request) {
 
 // ---- The peer's channel
 
-// Both directions need the same codec. If the peer's differs, the slave changes its own. Returns
-// false if that must be the peer.
+// Both directions need the same codec, so the slave changes its own to the one offered. Returns
+// false if the peer must change its codec instead.
 bool h245_session::follow_coder(uint16_t offered) {
     if (!media.own_in_use() ||
         coder_compatible(offered, media.selected().audio.coder, coder_match::exclusive))

@@ -143,7 +143,6 @@ void webdav_xml::read_prefixes(xml_io::index element) {
     }
 }
 
-// Returns the name without its prefix. Empty if the element isn't in WebDAV's namespace.
 std::string webdav_xml::local_name(xml_io::index element) {
     read_prefixes(element);
     const std::string name = str::to_lower(window_->document.text(element));

@@ -39,8 +39,8 @@ private:
     void read_responses();
     void read_element(xml_io::index element, std::string_view inside, webdav_entry& entry);
     void trace_date(std::string_view name, std::string_view text, int64_t date) const;
-    // Name in lower case; empty if the element isn't in the DAV namespace.
     void read_prefixes(xml_io::index element);
+    // Name in lower case; empty if the element isn't in the DAV namespace.
     std::string local_name(xml_io::index element);
 
     webdav_xml_callback& callback_;
