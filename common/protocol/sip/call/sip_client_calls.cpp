@@ -115,6 +115,9 @@ void sip_client_calls::end_all() {
         while (sip_call* call = bound->first()) {
             const bool rings = call->outgoing && !call->was_connected();
             sip_send_release(*call);
+            for (const sip_purpose purpose : {sip_purpose::bye, sip_purpose::cancel})
+                if (sip_tac* request = call->requests.take(purpose))
+                    request->must_arrive(); // even though the endpoint ends now
             if (call == bound->first())
                 unbind(*call,
                        {.cause = rings ? cause_ie::of(cause_subscriber_absent) : cause_ie()});

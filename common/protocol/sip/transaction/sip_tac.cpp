@@ -135,7 +135,7 @@ void sip_tac::on_transport_error() {
 }
 
 void sip_tac::cancel() {
-    if (state_ != state_id::trying)
+    if (state_ != state_id::trying || must_arrive_)
         return;
     trace("sip_tac::cancel() Stop re-transmitting %s ...", cseq_text());
     state_ = state_id::proceeding;

@@ -146,6 +146,8 @@ public:
                              const sip_cancel_request& cancel = {});
 
     void cancel() override; // the transaction still waits for the final response
+    // The peer needs this request, so cancel() doesn't stop its retransmission.
+    void must_arrive() { must_arrive_ = true; }
 
     sip_tac(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to);
 
@@ -157,6 +159,7 @@ private:
     bool xmit_plain_request(sip_method method, const sip_dialog& dialog, const SIP_Body& body);
 
     static inline unsigned live_registers_ = 0;
+    bool must_arrive_ = false;
 };
 
 } // namespace tarv_os

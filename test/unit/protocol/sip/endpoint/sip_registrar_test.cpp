@@ -567,6 +567,8 @@ TEST(sip_registrar, a_phone_that_logs_out_stops_ringing_and_hears_the_end_of_its
         std::ignore = app.received_until_release();
         EXPECT_EQ(app.last<sig_event_rel>().cause.is(cause_subscriber_absent), !answers);
         app.close();
+        rig.pass(ticks_per_second);
+        EXPECT_EQ(rig.sent(), answers ? "BYE" : "CANCEL"); // the first may be lost
     }
 }
 
