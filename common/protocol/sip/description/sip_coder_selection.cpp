@@ -1,6 +1,8 @@
 #include "common/protocol/sip/description/sip_coder_selection.h"
 
 #include <algorithm>
+#include <functional>
+#include <ranges>
 
 namespace tarv_os {
 
@@ -98,12 +100,20 @@ std::vector<coder_entry> offer_selection::answer_stream(uint16_t number) {
 
 } // namespace
 
-sip_active_coders sip_select_from_answer(const channels& answer) {
+sip_active_coders sip_select_from_answer(const channels& offer, const channels& answer) {
     sip_active_coders active;
-    for (const coder_entry& entry : answer.coders)
-        if (coder_entry* slot = active_slot(active, entry.coder);
-            slot && !slot->coder && entry_has_port(entry))
+    const auto select = [&](const coder_entry& entry) {
+        coder_entry* slot = active_slot(active, entry.coder);
+        if (slot && !slot->coder && entry_has_port(entry))
             *slot = entry;
+    };
+    const auto is_offered = [&](const coder_entry& entry) {
+        return std::ranges::any_of(offer.coders, std::bind_front(entries_match, entry));
+    };
+    // The answer may also list codecs that weren't offered, even first. The peer receives them, but
+    // it sends only offered ones.
+    std::ranges::for_each(answer.coders | std::views::filter(is_offered), select);
+    std::ranges::for_each(answer.coders, select);
     return active;
 }
 

@@ -11,7 +11,7 @@ struct sip_active_coders {
 };
 
 // Selects the codecs after an offer of the call layer.
-sip_active_coders sip_select_from_answer(const channels& answer);
+sip_active_coders sip_select_from_answer(const channels& offer, const channels& answer);
 
 enum class sip_coder_order : uint8_t { of_offer, of_answer };
 

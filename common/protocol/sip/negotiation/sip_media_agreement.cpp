@@ -78,7 +78,7 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
 
     const auto order = follow_answer ? sip_coder_order::of_answer : sip_coder_order::of_offer;
     channel.coders.run(peer_offered ? sip_select_for_offer(offer, answer, order)
-                                    : sip_select_from_answer(answer.record));
+                                    : sip_select_from_answer(offer.record, answer.record));
     if (!channel.coders.audio().coder)
         return false;
     channel.media.set_payload_types(peer, app, local_answer);

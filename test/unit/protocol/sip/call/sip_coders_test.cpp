@@ -117,6 +117,21 @@ TEST(sip_coders, an_answer_is_adapted_to_its_offer) {
     }
 }
 
+TEST(sip_coders, a_codec_of_the_answer_that_was_not_offered_is_the_last_choice) {
+    const struct {
+        const char *offer, *answer, *active;
+    } cases[] = {
+        {"G711A G711u", "G711u G711A", "G711u"},
+        {"G711A G729", "G711u G729 G711A", "G729"},
+        {"G711A", "G711u", "G711u"},
+    };
+    for (const auto& [offer, answer, active] : cases)
+        EXPECT_STREQ(
+            coder_text(sip_select_from_answer(record_of(offer), record_of(answer)).audio.coder),
+            active)
+            << offer << " <- " << answer;
+}
+
 TEST(sip_coders, separate_encryption_offers_audio_twice_and_answers_with_srtp) {
     channels own = record_of("G711A T38UDP", channels_type::local);
     own.key.suite = srtp_suite::aes128_80;
