@@ -1,7 +1,9 @@
-// What colleagues at a PBX use besides their phones: a group, pickup and client programs.
+// What colleagues at a PBX use besides their phones: a group, pickup, client programs and
+// applications.
 #pragma once
 
 #include "common/voip/fty_event.h"
+#include "test/unit/protocol/soap_client.h"
 #include "test/unit/rig/client_rig.h"
 
 #include <map>
@@ -23,11 +25,11 @@ inline void ask_for_call_at(const std::string& number, const pbx_phone& by,
         request->hang_up();
 }
 
-// Returns an attribute of an element in a client's updates.
-inline std::string value_of(const char* name, const std::string& attributes) {
+// Returns the value of an attribute in XML, or of a member in JSON.
+inline std::string value_of(const char* name, const std::string& text) {
     std::smatch found;
-    const std::regex wanted(lib_string(" %s='([^']*)'", name));
-    return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
+    const std::regex wanted(lib_string("[ \"]%s(='|\":\")([^'\"]*)", name));
+    return std::regex_search(text, found, wanted) ? std::string(found[2]) : "";
 }
 
 // A client program that shows the calls of its user.
@@ -53,6 +55,18 @@ public:
         }
         return news;
     }
+};
+
+// An application that has logged in over SOAP and acts for one user.
+struct user_application : soap_client {
+    user_application(const started_pbx& at, const std::string& name)
+        : soap_client(at.pbx().own_serial(), {.admin = true}) {
+        const std::string named = "<user>" + name + "</user>";
+        session = "<session>" + ask("Initialize", named + "<vx1100/>") + "</session>";
+        user = "<user>" + ask("UserInitialize", session + named) + "</user>";
+    }
+
+    std::string session, user; // parameters of requests
 };
 
 } // namespace tarv_os

@@ -8,7 +8,6 @@
 #include "test/stories/colleagues.h"
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
-#include "test/unit/protocol/soap_client.h"
 
 namespace tarv_os {
 
@@ -21,9 +20,8 @@ struct discreet_person {
     bool is_outside = false;
     pbx_phone phone = {};
     std::unique_ptr<client_program> client = {};
-    std::unique_ptr<soap_client> app = {};
-    std::string session = {}, handle = {}; // of the application
-    bool polls = false;
+    std::unique_ptr<user_application> app = {};
+    bool polls = false;                      // the application waits for news
     std::vector<std::string> app_calls = {}; // handles, the oldest first
 };
 struct discreet_call {
@@ -103,7 +101,7 @@ private:
         for (;;) {
             std::string news = of.app->answers();
             if (!std::exchange(of.polls, true))
-                news += of.app->call("Poll", of.session);
+                news += of.app->call("Poll", of.app->session);
             if (news.empty())
                 return;
             of.polls = false;
@@ -159,11 +157,7 @@ private:
                                                {"name", ""},
                                                {"presence", ""},
                                                {"dialog", "true"}});
-        of.app = std::make_unique<soap_client>(rig_.pbx().own_serial(),
-                                               module_event_login{.admin = true});
-        const std::string user = lib_string("<user>%s</user>", of.name);
-        of.session = "<session>" + of.app->ask("Initialize", user + "<vx1100/>") + "</session>";
-        of.handle = "<user>" + of.app->ask("UserInitialize", of.session + user) + "</user>";
+        of.app = std::make_unique<user_application>(rig_, of.name);
     }
     std::vector<discreet_call*> open_calls() {
         std::vector<discreet_call*> open;
@@ -318,7 +312,7 @@ private:
             return;
         tell(lib_string("%s's application: %s to %s", who.name, order, other.name));
         who.app->call(order,
-                      (picks ? who.handle : "<call>" + who.app_calls.back() + "</call>") +
+                      (picks ? who.app->user : "<call>" + who.app_calls.back() + "</call>") +
                           lib_string("<cn>%s</cn><position>-1</position>",
                                      order == "UserPark" && one_in(2) ? who.name : other.name));
         who.polls = false;

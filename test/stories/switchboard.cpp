@@ -11,7 +11,6 @@
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
-#include "test/unit/protocol/soap_client.h"
 
 namespace tarv_os {
 
@@ -56,9 +55,7 @@ public:
             each.lamp.call = watcher_.request(dialled_in("root", each.number, each.node),
                                               fty_event_dialog_info_subscribe{});
         }
-        session_ = "<session>" +
-                   console_.ask("Initialize", "<user>eve</user><appl>console</appl><vx1100/>") +
-                   "</session>";
+        console_ = std::make_unique<user_application>(rig_, "eve");
         legs_before_ = rig_.pbx().legs().count();
     }
 
@@ -230,7 +227,7 @@ private:
     void check_application(member& who) {
         static const std::regex party("<type>(peer|norm)</type>.*?(<e164>([0-9]*)</e164>|<e164/>)");
         const std::string calls =
-            console_.call("Calls", session_ + "<user>" + std::string(who.name) + "</user>");
+            console_->call("Calls", console_->session + "<user>" + who.name + "</user>");
         std::vector<std::string> expected, shown;
         for (a_talk* each : talks_.of(who))
             if (each->answered)
@@ -248,12 +245,6 @@ private:
         if (shown != expected)
             wrong("an application is told of another call",
                   lib_string("%s: %s, not %s", who.name, joined(shown), joined(expected)));
-    }
-    static std::string joined(const std::vector<std::string>& texts) {
-        std::string all;
-        for (const std::string& each : texts)
-            all += "'" + each + "' ";
-        return all;
     }
     void nobody_rings() {
         for (const member& each : people_)
@@ -649,8 +640,7 @@ private:
     }
 
     client_rig rig_;
-    soap_client console_{rig_.pbx().own_serial(), {.admin = true}};
-    std::string session_;
+    std::unique_ptr<user_application> console_;
     pbx_phone line_, watcher_;
     std::array<member, 6> people_{{{"anna", "10"},
                                    {"bob", "20", "west"},

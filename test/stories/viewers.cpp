@@ -1,11 +1,13 @@
-// Users who watch each other's presence and calls with client programs and the keys of their
-// phones. They grant and withdraw rights, join and leave groups, and call. All see exactly what
-// their rights allow, and nobody picks up a call without the right to do so.
+// Users who watch each other's presence and calls with client programs, browsers and the keys of
+// their phones. They grant and withdraw rights, join and leave groups, call, transfer and park. All
+// see exactly what their rights allow, and nobody picks up a call without the right to do so, not
+// even with an application.
 #include "common/pbx/users/pbx_user.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/display.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
+#include "test/unit/rig/browser.h"
 
 #include <ranges>
 
@@ -17,11 +19,13 @@ struct colleague {
     const char *name, *number;
     pbx_phone phone = {};
     std::unique_ptr<pbx_client_app> client = {};
+    std::unique_ptr<browser> web = {};
+    std::unique_ptr<user_application> app = {};
     std::vector<allow_record> grants = {};
     std::vector<membership_record> groups = {};
     std::string activity = {}, note = {};
-    // The state of each colleague as the client and the phone's keys show it, by number.
-    std::map<std::string, std::string> presence = {};
+    // The state of each colleague as the client and the browser show it, by number.
+    std::map<std::string, std::string> presence = {}, web_presence = {};
     // The party of each call by the call's id, until it was checked.
     std::map<std::string, std::map<std::string, std::string>> calls = {};
     std::map<std::string, group_lamp> lamps = {};
@@ -40,9 +44,16 @@ public:
             each.phone =
                 rig_.add_account(each.name, each.number, "",
                                  {lib_string("<profile id='1' name='.'>%s</profile>", contacts)});
+        secretary_.phone = rig_.add_account("eve", "50", "gi='sales'");
         for (colleague& each : people_) {
             each.client = std::make_unique<pbx_client_app>(rig_, each.name);
+            each.app = std::make_unique<user_application>(rig_, each.name);
+            each.web = std::make_unique<browser>(rig_);
+            each.web->log_in(each.name, lib_string("secret-%s", each.name));
             for (const colleague& other : people_) {
+                read_browser(each, each.web->say(lib_string(
+                                       R"({"messageType":"SubscribeEndpoint","number":"%s"})",
+                                       other.number)));
                 each.lamps[other.number].call =
                     each.phone.request(other.number, fty_event_dialog_info_subscribe{});
                 each.presence_keys[other.number] =
@@ -56,12 +67,13 @@ public:
         if (one_in(4))
             grants(who, other);
         else if (one_in(8))
-            joins_or_leaves(who);
+            joins_or_leaves(one_in(4) ? secretary_ : who);
         else if (one_in(8))
             sets_presence(who);
-        else if (const auto ringing = std::ranges::find(talks_, false, &a_talk::answered);
-                 one_in(4))
-            picks_up(who, ringing == talks_.end() ? other : *ringing->called.who);
+        else if (one_in(8))
+            looks_up(who, other);
+        else if (const a_talk* waiting = talks_.first_where(waits_for_pickup); one_in(4))
+            picks_up(who, waiting ? *waiting->called.who : other);
         else
             uses_phone(who, other);
         check();
@@ -106,16 +118,13 @@ private:
 
     // ---- Displays of clients and phones
 
-    void read_client(colleague& of) {
+    static void read_client(colleague& of, const std::string& updates) {
         static const std::regex element("<([a-z]+)-contact-(presence|call)( [^>]*)/>");
-        const std::string updates = of.client->updates();
         for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end;
              ++at) {
             const std::string kind = (*at)[1], attributes = (*at)[3];
             if ((*at)[2] == "presence") {
-                of.presence[value_of("id", attributes)] = value_of("phone-status", attributes) +
-                                                          " " + value_of("activity", attributes) +
-                                                          " " + value_of("note", attributes);
+                of.presence[value_of("id", attributes)] = presence_in(attributes, "phone-status");
                 continue;
             }
             std::map<std::string, std::string>& calls = of.calls[value_of("contact", attributes)];
@@ -124,6 +133,15 @@ private:
             else
                 calls[value_of("id", attributes)] = value_of("number", attributes);
         }
+    }
+    static void read_browser(colleague& of, const std::string& news) {
+        static const std::regex message("\\{\"messageType\":\"EndpointPresence\",([^}]*)\\}");
+        for (std::sregex_iterator at(news.begin(), news.end(), message), end; at != end; ++at)
+            of.web_presence[value_of("number", (*at)[1])] = presence_in((*at)[1], "phoneStatus");
+    }
+    static std::string presence_in(const std::string& text, const char* status) {
+        return value_of(status, text) + " " + value_of("activity", text) + " " +
+               value_of("note", text);
     }
     static std::string presence_at(fake_call& key) {
         for (event& e : std::views::reverse(key.events))
@@ -139,53 +157,83 @@ private:
     void check() {
         serial_queue_run();
         for (colleague& watcher : people_) {
-            read_client(watcher);
+            read_client(watcher, watcher.client->updates());
+            read_browser(watcher, watcher.web->received());
             for (const colleague& other : people_) {
                 const uint32_t rights = rights_of(watcher, other);
                 check_presence(watcher, other, rights);
                 check_calls(watcher, other, rights);
             }
         }
+        check_indications();
     }
-    void check_presence(colleague& watcher, const colleague& other, uint32_t rights) {
+    // A call that is parked at a user isn't at the user's phones.
+    bool is_on_the_phone(const colleague& who) {
+        return std::ranges::any_of(talks_.of(who), [&](a_talk* each) {
+            return each->of(who).call && (each->answered || each->caller.who == &who);
+        });
+    }
+    // Returns the presence that a device shows to users with these rights. A phone shows that a
+    // user is on the phone without the right to see other activities.
+    std::string visible_presence(const colleague& of, uint32_t rights, bool at_phone = false) {
         const auto if_allowed = [&](uint32_t right, const std::string& text) {
             return rights & right ? text : "";
         };
-        const bool talks = rights & pbx_right::on_the_phone && talks_.active(other);
-        const auto presence_with = [&](const std::string& activity) {
-            return if_allowed(pbx_right::online, "open") + " " + activity + " " +
-                   if_allowed(pbx_right::note, other.note);
+        std::string activity = if_allowed(pbx_right::activity, of.activity);
+        if (activity.empty() && rights & pbx_right::on_the_phone && is_on_the_phone(of))
+            activity = at_phone ? "on-the-phone" : if_allowed(pbx_right::activity, "on-the-phone");
+        return if_allowed(pbx_right::online, "open") + " " + activity + " " +
+               if_allowed(pbx_right::note, of.note);
+    }
+    static void compare(const char* device, const colleague& watcher, const colleague& other,
+                        const std::string& shown, const std::string& expected) {
+        if (shown != expected)
+            wrong(lib_string("a %s shows another presence", device),
+                  lib_string("%s sees %s as '%s', not '%s'", watcher.name, other.name, shown,
+                             expected));
+    }
+    void check_presence(colleague& watcher, const colleague& other, uint32_t rights) {
+        const auto shown_in = [&](const std::map<std::string, std::string>& all) {
+            const auto shown = all.find(other.number);
+            return shown == all.end() ? "  " : shown->second;
         };
-        // A phone shows that a user is on the phone without the right to see other activities.
-        const std::string own = if_allowed(pbx_right::activity, other.activity),
-                          activity = own.empty() && talks ? "on-the-phone" : own;
-        const auto compare = [&](const char* device, const std::string& shown,
-                                 const std::string& expected) {
-            if (shown != expected)
-                wrong(lib_string("a %s shows another presence", device),
-                      lib_string("%s sees %s as '%s', not '%s'", watcher.name, other.name, shown,
-                                 expected));
-        };
-        compare("phone", presence_at(*watcher.presence_keys[other.number]),
-                presence_with(activity));
-        compare("client",
-                watcher.presence.contains(other.number) ? watcher.presence[other.number] : "  ",
-                presence_with(if_allowed(pbx_right::activity, activity)));
+        compare("phone", watcher, other, presence_at(*watcher.presence_keys[other.number]),
+                visible_presence(other, rights, true));
+        compare("client", watcher, other, shown_in(watcher.presence),
+                visible_presence(other, rights));
+        // A browser shows the note only with the activity.
+        const bool sees_activity = rights & pbx_right::activity;
+        compare("browser", watcher, other, shown_in(watcher.web_presence),
+                visible_presence(other, sees_activity ? rights : rights & ~pbx_right::note));
+    }
+    // A parked party has no other call.
+    bool is_parked(const colleague& who) {
+        return talks_.first_where(
+            [&](const a_talk& each) { return each.caller.who == &who && !each.called.call; });
+    }
+    // For a parked party, lamps go on showing the user who has parked it. Those that are lit later
+    // show the user at whom it is parked.
+    std::string party_of(a_talk& open, const colleague& who, const std::vector<std::string>& lit) {
+        const std::string party = open.peer_of(who).who->number;
+        return is_parked(who) && !std::ranges::count(lit, party)
+                   ? parked_by_[open.caller.call]->number
+                   : party;
     }
     void check_calls(colleague& watcher, const colleague& other, uint32_t rights) {
         const std::string names = lib_string("%s watches %s", watcher.name, other.name);
         std::vector<std::string> expected, lit;
-        if (rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone))
-            for (a_talk* each : talks_.of(other))
-                expected.push_back(rights & pbx_right::ids ? each->peer_of(other).who->number : "");
         group_lamp& lamp = watcher.lamps[other.number];
         lamp.read();
         for (const auto& [id, party] : lamp.on)
             lit.push_back(party);
+        if (rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone))
+            for (a_talk* each : talks_.of(other))
+                expected.push_back(rights & pbx_right::ids ? party_of(*each, other, lit) : "");
         std::ranges::sort(expected);
         std::ranges::sort(lit);
         if (lit != expected)
-            wrong("a lamp shows another call", names);
+            wrong("a lamp shows another call",
+                  lib_string("%s: %s, not %s", names, joined(lit), joined(expected)));
         // A client shows only calls that have begun since its user got the right.
         auto& calls = watcher.calls[other.number];
         if (calls.size() > expected.size() ||
@@ -194,6 +242,22 @@ private:
         for (auto& [id, party] : calls)
             if (!std::exchange(party, "").empty() && !(rights & pbx_right::ids))
                 wrong("a client shows a party without the right", names);
+    }
+    // A phone with group indications shows a colleague's calls only while its user is an active
+    // member of one of the colleague's groups.
+    void check_indications() {
+        while (const fake_call_ptr call = secretary_.phone.call()) {
+            call->answer();
+            indications_ = {};
+            indications_.call = call;
+        }
+        if (indications_.call)
+            indications_.read();
+        for (const colleague& each : people_)
+            if (!are_peers(secretary_, each, true))
+                for (const auto& [id, party] : indications_.on)
+                    if (id.second == each.number)
+                        wrong("a phone indicates a call without the right", each.name);
     }
 
     // ---- Actions
@@ -243,11 +307,30 @@ private:
         who.client->ask("presence-update", {{"activity", who.activity}, {"note", who.note}});
     }
 
+    // The user's client requests the colleague's state.
+    void looks_up(colleague& who, const colleague& other) {
+        tell(lib_string("%s looks up %s", who.name, other.name));
+        who.client->ask("ep-request", {{"number", other.number}, {"name", ""}});
+        const std::string updates = who.client->updates();
+        read_client(who, updates);
+        const size_t begin = std::min(updates.find("<ep-presence "), updates.size());
+        const std::string found = updates.substr(begin, updates.find('>', begin) - begin);
+        const uint32_t rights = rights_of(who, other);
+        compare("search", who, other, presence_in(found, "phone-status"),
+                visible_presence(other, rights));
+        const bool sees_calls = rights & (pbx_right::dialog | pbx_right::on_the_phone);
+        if (!found.empty() &&
+            (value_of("has-calls", found) == "true") != (sees_calls && !talks_.of(other).empty()))
+            wrong("a search shows other calls", found);
+    }
+
     void uses_phone(colleague& who, colleague& other) {
         const std::vector<a_talk*> all = talks_.of(who);
         if (all.empty())
             return calls(who, other);
         a_talk& open = *all[below(all.size())];
+        if (open.answered && open.caller.call && open.called.call && one_in(2))
+            return one_in(2) ? transfers(who, open, other) : parks(who, open, other);
         if (open.answered || open.caller.who == &who || one_in(3))
             return hangs_up(open);
         tell(lib_string("%s answers", who.name));
@@ -255,7 +338,7 @@ private:
         open.answered = true;
     }
     void calls(colleague& who, colleague& other) {
-        if (&who == &other)
+        if (&who == &other || is_parked(other))
             return;
         tell(lib_string("%s calls %s", who.name, other.name));
         const fake_call_ptr out = who.phone.dial(other.number), in = other.phone.call();
@@ -267,39 +350,76 @@ private:
         tell(lib_string("%s hangs up", ended.caller.who->name));
         ended.caller.call->hang_up();
     }
-    void picks_up(colleague& who, colleague& from) {
-        if (&who == &from || !talks_.of(who).empty())
+    void transfers(colleague& who, a_talk& open, colleague& to) {
+        if (!talks_.of(to).empty())
             return;
-        const bool by_client = one_in(2);
-        tell(
-            lib_string("%s%s picks up from %s", who.name, by_client ? "'s client" : "", from.name));
-        if (by_client)
+        a_talk former = talks_.take(open);
+        const a_talk::side party = former.peer_of(who), own = former.of(who);
+        tell(lib_string("%s transfers %s to %s", who.name, party.who->name, to.name));
+        own.call->transfer_to(to.number);
+        const fake_call_ptr in = to.phone.call();
+        if (!in)
+            wrong("isn't called", to.name);
+        in->answer();
+        talks_.push_back({party, {&to, in}, true});
+    }
+    void parks(colleague& who, a_talk& open, colleague& at) {
+        colleague& party = *open.peer_of(who).who;
+        const auto is_parked_there = [&](a_talk* each) { return !each->of(at).call; };
+        if (&party == &at || talks_.of(party).size() > 1 ||
+            std::ranges::any_of(talks_.of(at), is_parked_there))
+            return;
+        a_talk former = talks_.take(open);
+        tell(lib_string("%s parks %s at %s", who.name, party.name, at.name));
+        former.of(who).call->send_facility(fty_event_cp_park{
+            .parked_to = sig_party::from_text(at.number), .park_position = UINT32_MAX});
+        parked_by_[former.peer_of(who).call] = &who;
+        talks_.push_back({former.peer_of(who), {&at, nullptr}, true});
+    }
+    static bool waits_for_pickup(const a_talk& each) { return !each.answered || !each.called.call; }
+    void picks_up(colleague& who, colleague& from) {
+        const auto at_phone = [&](a_talk* each) { return each->of(who).call != nullptr; };
+        if (std::ranges::any_of(talks_.of(who), at_phone))
+            return;
+        const std::string with = pick({"phone", "client", "application"});
+        tell(lib_string("%s's %s picks up from %s", who.name, with, from.name));
+        if (with == "phone")
+            ask_for_call_at(from.number, who.phone);
+        else if (with == "client")
             who.client->ask("contact-call-pickup",
                             {{"contact", from.number}, {"id", std::to_string(below(8))}});
         else
-            ask_for_call_at(from.number, who.phone);
-        a_talk* const ringing = talks_.ringing_at(from);
-        const bool may = may_pick_up(who, from);
+            who.app->call("UserPickup", who.app->user + "<cn>" + from.name + "</cn>");
+        const bool waits = talks_.first_where(
+            [&](const a_talk& each) { return each.called.who == &from && waits_for_pickup(each); });
+        const bool may = with == "application" ? &who == &from || are_peers(who, from, true)
+                                               : may_pick_up(who, from);
         const fake_call_ptr in = who.phone.call();
         if (in && !may)
             wrong("picks up without the right", who.name);
-        if (!in && ringing && may && !by_client)
+        if (!in && waits && may && with != "client")
             wrong("can't pick up", who.name);
         if (!in)
             return;
         in->answer();
-        for (a_talk& each : talks_)
-            if (each.called.call->is_over()) {
-                tell(lib_string("%s talks with %s", who.name, each.caller.who->name));
-                each.called = {&who, in};
-                each.answered = true;
-            }
+        a_talk* taken = talks_.first_where(
+            [](const a_talk& each) { return each.called.call && each.called.call->is_over(); });
+        if (!taken) // no phone has rung for a parked call
+            taken = talks_.first_where(
+                [&](const a_talk& each) { return each.called.who == &from && !each.called.call; });
+        tell(lib_string("%s talks with %s", who.name, taken->caller.who->name));
+        taken->called = {&who, in};
+        taken->answered = true;
     }
+
     static constexpr uint32_t default_rights = pbx_right::online | pbx_right::ids;
     client_rig rig_{"/_access-online /_access-ids"};
     std::array<colleague, 4> people_{
         {{"anna", "10"}, {"bob", "20"}, {"carol", "30"}, {"dora", "40"}}};
+    colleague secretary_{"eve", "50"};
+    group_lamp indications_;
     talks<colleague, fake_call_ptr> talks_;
+    std::map<fake_call_ptr, const colleague*> parked_by_;
 };
 
 const plays<viewers> known("viewers", {.stories = 400, .steps = 60});
