@@ -3,8 +3,7 @@
 // exactly the calls at the user's phones.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
-#include "common/pbx/users/pbx_user.h"
-#include "common/pbx/users/user_calls.h"
+#include "test/stories/calls_at_pbx.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
@@ -76,6 +75,8 @@ public:
                 each->call->hang_up();
             time_passes(10);
         }
+        for (const char* each : {"max", "line"})
+            check_busy_count(rig_.user(each), 0);
         if (rig_.pbx().legs().count() != legs_before_)
             wrong("legs are left");
     }
@@ -120,7 +121,7 @@ private:
             read(each);
         for (const discreet_person& each : people_)
             if (!each.is_outside)
-                check_busy_count(each);
+                check_busy_count(rig_.user(each.name), busy_with(each));
         for (discreet_person& each : people_)
             if (each.client) {
                 const std::string updates = each.client->read();
@@ -131,15 +132,10 @@ private:
             }
     }
 
-    // A call that only rings at the user doesn't count.
-    void check_busy_count(const discreet_person& who) {
-        const auto counts = [&](const discreet_call& each) {
+    unsigned busy_with(const discreet_person& who) const {
+        return std::ranges::count_if(calls_, [&](const discreet_call& each) {
             return each.who == &who && !each.call->is_over() && !each.rings;
-        };
-        const auto expected = static_cast<unsigned>(std::ranges::count_if(calls_, counts));
-        if (const unsigned busy = rig_.user(who.name).calls().busy(); busy != expected)
-            wrong("a user is busy with another number of calls",
-                  lib_string("%s: %u, not %u", who.name, busy, expected));
+        });
     }
 
     // ---- Phones and programs

@@ -4,8 +4,8 @@
 // program's own record of who is connected.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
-#include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
+#include "test/stories/calls_at_pbx.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/display.h"
 #include "test/stories/shown_parties.h"
@@ -136,7 +136,8 @@ private:
             }
         for (const member& each : people_)
             if (each.has != member::device::outside)
-                check_busy_count(each);
+                check_busy_count(rig_.user(each.name), busy_with(each));
+        check_trunk();
         nobody_rings();
     }
     // A call that only rings at the member doesn't count.
@@ -145,10 +146,16 @@ private:
         return std::ranges::count_if(
             all, [&](const a_talk* each) { return each->answered || each->caller.who == &who; });
     }
-    void check_busy_count(const member& who) {
-        if (const unsigned busy = rig_.user(who.name).calls().busy(); busy != busy_with(who))
-            wrong("a user is busy with another number of calls",
-                  lib_string("%s: %u, not %u", who.name, busy, busy_with(who)));
+    // The trunk is busy with the calls of mobiles and outside callers, each on a line of its own.
+    void check_trunk() {
+        unsigned busy = 0;
+        for (const a_talk& each : talks_)
+            busy += !each.caller.who->is_user() + (each.answered && !each.called.who->is_user());
+        check_busy_count(rig_.user("line"), busy);
+        std::set<int32_t> lines;
+        for (const pbx_connector_api* leg : rig_.user("line").calls().legs())
+            if (!lines.insert(leg->marks().line_index).second)
+                wrong("two calls have the same line");
     }
     void sets_limit(const member& who, std::optional<uint32_t> calls) {
         rig_.user(who.name).rewrite([&](user_record& record) {
@@ -156,16 +163,18 @@ private:
             return true;
         });
     }
-    // The phone rings for another caller exactly if the member's limit of calls isn't reached.
+    // The phone rings for another caller exactly if the member's limit of calls isn't reached. A
+    // mobile takes only one call.
     void check_limit(const member& who) {
-        if (!who.is_user() || who.forwards_to)
+        if (who.has == member::device::outside || who.forwards_to)
             return;
         const auto limit = static_cast<uint32_t>(1 + below(2));
         tell(lib_string("%s may have %u calls, and eve calls", who.name, limit));
         sets_limit(who, limit);
         const fake_call_ptr out = watcher_.dial(dialled_in("root", who.number, who.node)),
                             in = who.phone.call();
-        if (!in == (busy_with(who) < limit))
+        const bool is_busy = who.is_user() ? busy_with(who) >= limit : !talks_.of(who).empty();
+        if (!in != is_busy)
             wrong(in ? "a busy user is called" : "a user seems to be busy", who.name);
         if (!in && out->cause() != cause_user_busy)
             wrong("a caller isn't told that the user is busy", who.name);
@@ -550,6 +559,7 @@ private:
         run_for(75);
         const fake_call_ptr in = rings_at(*target);
         in->alert();
+        check_busy_count(rig_.user(who.name), 2);
         rig_.play_tones();
         const bool waits = one_in(2), does = is_free(*target) && !one_in(3);
         if (waits && does)
