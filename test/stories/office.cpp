@@ -3,12 +3,12 @@
 // correct. Displays, lamps, clients and media must agree with them.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
-#include "common/pbx/legs/pbx_connector.h"
 #include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_table.h"
 #include "common/voip/fty_event.h"
+#include "test/stories/calls_at_pbx.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/display.h"
 #include "test/stories/story.h"
@@ -61,6 +61,13 @@ public:
     }
 
     void end() override {
+        nobody_is_lost();
+        const colleague& leaves = one_of(people_);
+        tell(lib_string("%s hangs up all calls", leaves.name));
+        for (const phone_call* each : open_calls())
+            if (each->who == &leaves)
+                each->call->hang_up();
+        nobody_is_lost();
         for (int round = 0; round < 6; ++round) { // the end of one call may begin another
             phones_ring();
             for (const phone_call* each : open_calls())
@@ -88,14 +95,7 @@ public:
 private:
     // ---- Links inside the PBX
 
-    // Returns the leg of a phone's call in the PBX, or null if the call has ended.
-    pbx_connector_api* leg_of(const phone_call& of) const {
-        if (of.call->is_over())
-            return nullptr;
-        // The user of a phone's call is always a pbx_connector, but its serial is a private base
-        // class. Only a C-style cast can convert that.
-        return (pbx_connector*)rig_.pbx().receivers().find(of.call->user_context());
-    }
+    pbx_connector_api* leg_of(const phone_call& of) const { return leg_in(rig_.pbx(), *of.call); }
     // Returns the party that this leg talks to or is called by. Returns null during tones and while
     // the party is parked.
     static const pbx_connector_api* party_of(const pbx_connector_api& leg) {
@@ -166,6 +166,12 @@ private:
         const auto is_party = [&](const auto& shown) { return shown.second == number; };
         if (std::ranges::none_of(who.lamp.on, is_party))
             wrong("a lamp shows another party", lib_string("%s: not %s", who.name, number));
+    }
+
+    void nobody_is_lost() {
+        time_passes(100);
+        for (const phone_call* each : open_calls())
+            must_have_party(rig_.pbx(), *each->call, each->who->name);
     }
 
     // ---- Automatic actions

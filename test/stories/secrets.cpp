@@ -70,6 +70,9 @@ public:
     }
 
     void end() override {
+        time_passes(100);
+        for (const discreet_call* each : open_calls())
+            must_have_party(rig_.pbx(), *each->call, each->who->name);
         for (int round = 0; round < 6; ++round) { // the end of one call may begin another
             for (const discreet_call* each : open_calls())
                 each->call->hang_up();
