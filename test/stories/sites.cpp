@@ -133,9 +133,11 @@ private:
                 const phone_display shown = display_of(*side.call, dialled_[side.call]);
                 const bool may_lag = !each.answered && side.call == each.caller.call;
                 // Before the answer, the caller's display may lag behind a transfer.
-                if (shown.number != dialled_by(*side.who, *other.who) && !may_lag)
+                const std::string number =
+                    secret_.contains(other.call) ? "" : dialled_by(*side.who, *other.who);
+                if (shown.number != number && !may_lag)
                     wrong("a phone shows a wrong number",
-                          lib_string("%s: '%s'", names, shown.number));
+                          lib_string("%s: '%s', not '%s'", names, shown.number, number));
                 if (!each.answered || each.is_held())
                     continue;
                 if (shown.is_held)
@@ -246,10 +248,14 @@ private:
         return call;
     }
     void calls(site_member& who, site_member& other) {
-        tell(lib_string("%s calls %s", who.name, other.name));
-        const fake_call_ptr out = who.phone.dial(dialled_by(who, other));
+        const bool is_secret = one_in(5);
+        tell(lib_string("%s calls %s%s", who.name, other.name, is_secret ? " secretly" : ""));
+        const fake_call_ptr out =
+            who.phone.dial(dialled_by(who, other), is_secret ? lib_string("R%s", who.number) : "");
         if (!out)
             wrong("can't call", who.name);
+        if (is_secret)
+            secret_.insert(out);
         dialled_[out] = dialled_by(who, other);
         talks_.push_back({{&who, out}, {&other, rings_at(other)}});
     }
@@ -280,6 +286,7 @@ private:
         a_talk first = talks_.take(held), second = talks_.take(active);
         const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
+        secret_.notes_sender(first.of(who), one);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         mine->transfer_to(*mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
@@ -288,6 +295,7 @@ private:
     void transfers_to(const site_member& who, a_talk& active, site_member& target) {
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
+        secret_.notes_sender(former.of(who), sent);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
         former.of(who).call->transfer_to(dialled_by(who, target));
         talks_.push_back({sent, {&target, rings_at(target)}});
@@ -320,6 +328,7 @@ private:
         tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
         ask_for_call_at(dialled_by(who, from), who.phone);
         const fake_call_ptr in = rings_at(who);
+        secret_.stays_unnamed(who, in, former.caller);
         in->answer();
         waits(50);
         must_end({former.called.call}, from);
@@ -348,6 +357,7 @@ private:
             return;
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
+        secret_.notes_sender(former.of(who), sent);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.who->name, target.name));
         if (!redirect(*leg->links().peer(), who.pbx->user(who.name),
                       {party_number::from_text(dialled_by(who, target))}, {}))
@@ -362,12 +372,13 @@ private:
         declines(who, sent, target, in);
     }
     // The target declines, so the transferred party is sent back to `who`.
-    void declines(site_member& who, const a_talk::side& sent, site_member& target,
+    void declines(site_member& who, const a_talk::side& sent, const site_member& target,
                   const fake_call_ptr& in) {
         tell(lib_string("%s declines", target.name));
         in->hang_up(cause_call_rejected);
         const fake_call_ptr again = rings_at(who);
         tell(lib_string("%s is called back", who.name));
+        secret_.stays_unnamed(who, again, sent);
         again->answer();
         waits(50);
         talks_.push_back({sent, {&who, again}, true});
@@ -375,6 +386,7 @@ private:
     void fails_to_transfer(site_member& who, a_talk& active, site_member& target) {
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
+        secret_.notes_sender(former.of(who), sent);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
         former.of(who).call->transfer_to(dialled_by(who, target));
         const fake_call_ptr in = rings_at(target);
@@ -413,6 +425,7 @@ private:
     distant_lamp at_annas_, at_carols_;
     monitor_handle carol_at_annas_, anna_at_carols_;
     std::map<fake_call_ptr, std::string> dialled_;
+    secret_calls<site_member, fake_call_ptr> secret_;
     talks<site_member, fake_call_ptr> talks_;
     size_t legs_before_ = 0;
 };

@@ -384,7 +384,7 @@ private:
             return false;
         }
         in->answer();
-        stays_unnamed(*next, in, party);
+        secret_.stays_unnamed(*next, in, party);
         talks_.push_back({party, {next, in}, true});
         return true;
     }
@@ -421,21 +421,12 @@ private:
 
     // ---- Transfers
 
-    // A user who withheld the number and transferred the party stays unnamed when getting it back.
-    void stays_unnamed(const member& user, const fake_call_ptr& call, const side& party) {
-        if (const auto sender = secret_senders_.find(party.call);
-            sender != secret_senders_.end() && sender->second == &user)
-            secret_.insert(call);
-    }
-    void notes_sender(const side& sender, const side& party) {
-        secret_senders_[party.call] = secret_.contains(sender.call) ? sender.who : nullptr;
-    }
     // No one has taken the call of a transferred party, so the PBX calls the user back who has
     // transferred it.
     void recalls(member& user, const side& party) {
         const fake_call_ptr again = rings_at(user);
         again->alert();
-        stays_unnamed(user, again, party);
+        secret_.stays_unnamed(user, again, party);
         tell(lib_string("%s is called back", user.name));
         if (one_in(3)) {
             tell("and declines");
@@ -473,7 +464,7 @@ private:
         a_talk first = talks_.take(held), second = talks_.take(active);
         const side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
-        notes_sender(first.of(who), one);
+        secret_.notes_sender(first.of(who), one);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         mine->transfer_to(*mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
@@ -498,7 +489,7 @@ private:
             return;
         a_talk former = talks_.take(active);
         const side mine = former.of(who), party = former.peer_of(who);
-        notes_sender(mine, party);
+        secret_.notes_sender(mine, party);
         tell(lib_string("%s sends %s to %s", who.name, sent.name, other.name));
         mine.call->transfer_to(dialled_by(who, other));
         const fake_call_ptr in = rings_at(*target);
@@ -520,7 +511,7 @@ private:
             return;
         a_talk former = talks_.take(active);
         const side party = former.peer_of(who);
-        notes_sender(former.of(who), party);
+        secret_.notes_sender(former.of(who), party);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.name, other.name));
         who.client->ask("call-transfer", {{"id", who.client->calls.begin()->first},
                                           {"number", dialled_by(who, other)},
@@ -551,7 +542,7 @@ private:
             return;
         a_talk former = talks_.take(active);
         const side mine = former.of(who), party = former.peer_of(who);
-        notes_sender(mine, party);
+        secret_.notes_sender(mine, party);
         tell(lib_string("%s dials %s at his mobile", who.name, other.name));
         press(mine.call, "**");
         rig_.play_tones();
@@ -659,9 +650,7 @@ private:
                                    {"max", "50", "east", member::device::mobile},
                                    {"a stranger", "0999", "outside", member::device::outside}}};
     talks<member, fake_call_ptr> talks_;
-    std::set<fake_call_ptr> secret_; // calls in which the caller withholds the number
-    // For each transferred call, the user who transferred it with a withheld number, or null.
-    std::map<fake_call_ptr, const member*> secret_senders_;
+    secret_calls<member, fake_call_ptr> secret_;
     // Numbers of outside parties that replaced another party in their call.
     std::map<fake_call_ptr, std::string> outside_;
     std::map<fake_call_ptr, const member*> dialled_;
