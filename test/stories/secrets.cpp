@@ -33,19 +33,23 @@ struct discreet_call {
 class secrets : public story {
 public:
     explicit secrets(unsigned seed) : story(seed) {
+        std::vector<std::string> in_shown_team = in_team;
+        in_shown_team.push_back("<grp name='shown' mode='active'/>");
         line_ = rig_.add_phone("line", "0", {"<user type='gw'/>"});
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
         rig_.put_user("max", "50", {"<fork e164='0171' mobility='mob' hw='cell'/>"});
         for (discreet_person& each : people_)
-            each.phone =
-                each.is_outside ? line_ : rig_.add_account(each.name, each.number, "", in_team);
-        const pbx_phone watcher = rig_.add_account("eve", "60", "", in_team);
+            each.phone = each.is_outside
+                             ? line_
+                             : rig_.add_account(each.name, each.number, "",
+                                                each.is_secret ? in_team : in_shown_team);
+        eve_.phone = rig_.add_account("eve", "60", "gi='shown'", in_shown_team);
         for (discreet_person& each : people_) {
             if (!each.is_outside)
                 starts_programs(each);
             if (!each.is_secret)
                 lamps_.push_back(
-                    {&eve_, watcher.request(each.number, fty_event_dialog_info_subscribe{})});
+                    {&eve_, eve_.phone.request(each.number, fty_event_dialog_info_subscribe{})});
         }
         legs_before_ = rig_.pbx().legs().count();
     }
@@ -78,6 +82,8 @@ public:
                 each->call->hang_up();
             time_passes(10);
         }
+        for (const discreet_call& each : indications_)
+            each.call->hang_up();
         for (const char* each : {"max", "line"})
             check_busy_count(rig_.user(each), 0);
         if (rig_.pbx().legs().count() != legs_before_)
@@ -120,8 +126,9 @@ private:
         for (discreet_call& each : calls_)
             if (!each.who->is_secret || each.who->is_outside)
                 read(each);
-        for (discreet_call& each : lamps_)
-            read(each);
+        for (std::list<discreet_call>* shown : {&lamps_, &indications_})
+            for (discreet_call& each : *shown)
+                read(each);
         for (const discreet_person& each : people_)
             if (!each.is_outside)
                 check_busy_count(rig_.user(each.name), busy_with(each));
@@ -167,6 +174,10 @@ private:
     }
     void phones_ring() {
         rig_.play_tones();
+        while (const fake_call_ptr call = eve_.phone.call()) {
+            call->answer();
+            indications_.push_back({&eve_, call});
+        }
         for (discreet_person& each : people_)
             while (const fake_call_ptr call = each.phone.call()) {
                 tell(lib_string("%s's phone rings", each.name));
@@ -326,7 +337,9 @@ private:
                                             {"zzxaver", "7391", true},
                                             {"zzout", "0999777", true, true}}};
     discreet_person eve_{"eve", "60"};
-    std::list<discreet_call> calls_, lamps_;
+    // Besides calls: subscriptions of Eve's lamps, and calls by which her phone indicates those of
+    // her group.
+    std::list<discreet_call> calls_, lamps_, indications_;
     size_t legs_before_ = 0;
 };
 
