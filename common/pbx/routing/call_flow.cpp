@@ -103,12 +103,13 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
 
 // ---- The answer
 
-// True if the caller's last party was this same user, with a withheld number. The user gets the
-// caller back after a failed transfer, or by retrieving a parked call.
+// True if the user gets the caller back, after a failed transfer or by retrieving a parked call,
+// and has withheld the number from the caller before.
 static bool withheld_number_before(const pbx_connector_api& leg, const pbx_connector_api& caller) {
-    const party_number& former = caller.parties().remote.number;
-    return former.is_restricted() && former.digit_count() &&
-           former.digits() == address_seen_by(leg, caller.user()).number.digits();
+    if (const pbx_transfering* transfer = pbx_transfering::of(caller))
+        return transfer->withholds_number_of(leg.user());
+    const pbx_connector_api* former = caller.links().peer();
+    return former && former->user() == leg.user() && former->parties().own.number.is_restricted();
 }
 
 // True if the caller has dialled a user or an outside line other than the one that answers. At

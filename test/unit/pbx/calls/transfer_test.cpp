@@ -425,9 +425,10 @@ TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     EXPECT_EQ(carol->last<fty_event_diverting_leg2>().diverting, fty_party());
 
     anna->hang_up();
+    rig.put_user("anna", "11"); // the caller still has the old number
     carol->hang_up(cause_user_busy);
     const fake_call_ptr again = rig.anna.call();
-    EXPECT_EQ(again->last<fty_event_ct_setup>().transferring.digits(), "10");
+    EXPECT_EQ(again->last<fty_event_ct_setup>().transferring.digits(), "11");
     again->answer();
     EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
 }
