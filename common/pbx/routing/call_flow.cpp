@@ -192,6 +192,11 @@ void pass_digits(pbx_connector_api& leg, event& e) {
         pass_onward(leg, e);
 }
 
+static bool expects_media(const sig_event_channels& channels) {
+    const channels_command command = channels.media.command;
+    return command == channels_command::proposal || command == channels_command::request;
+}
+
 void pass_channels(pbx_connector_api& leg, event& e) {
     if (e.as<sig_event_channels>()->media.channels)
         leg.marks().transfers_without_media = 0;
@@ -203,7 +208,11 @@ void pass_channels(pbx_connector_api& leg, event& e) {
         }
     } else if (pbx_connector_api* partner = leg.media().partner()) {
         partner->xmit(std::move(e));
-    } else if (pbx_connector_api* peer = leg.links().peer(); !peer || !peer->media().partner()) {
+    } else if (pbx_connector_api* peer = leg.links().peer(); !peer && leg.state().was_connected()) {
+        // The party has left, and the target of the transfer still rings. Nobody else answers.
+        if (expects_media(*e.as<sig_event_channels>()))
+            leg.xmit(sig_event_channels{{.command = channels_command::close}});
+    } else if (!peer || !peer->media().partner()) {
         pass_onward(leg, e);
     }
 }

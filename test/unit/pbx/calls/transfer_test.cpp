@@ -145,6 +145,25 @@ TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers)
     EXPECT_TRUE(anna->closed());
 }
 
+// The transferring phone has hung up, and the target still rings.
+TEST(pbx_transfer, a_party_without_a_peer_gets_no_media_for_its_offer) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    bob->transfer_to("30");
+    const fake_call_ptr carol = rig.carol.call();
+    bob->hang_up();
+    anna->received();
+    for (const auto asked : {channels_command::proposal, channels_command::request}) {
+        anna->send(sig_event_channels{app_media(asked)});
+        EXPECT_EQ(anna->last<sig_event_channels>().media.command, channels_command::close);
+        EXPECT_EQ(anna->received(), "SIG_CHANNELS");
+    }
+    anna->send(sig_event_channels{app_media(channels_command::select)});
+    EXPECT_EQ(anna->received(), "");
+    carol->answer();
+    EXPECT_TRUE(anna->reconnected_with(*carol));
+}
+
 TEST(pbx_transfer, a_failed_blind_transfer_leaves_the_old_call) {
     office rig;
     rig.define_filter();
