@@ -36,6 +36,12 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
     return true;
 }
 
+// The same for a re-INVITE that repeats our description. A peer that already uses SRTP has refused
+// something else.
+static bool drop_repeated_srtp(sip_call& call, unsigned code) {
+    return !channels_has_srtp(call.media.peer().record) && drop_refused_srtp(call, code);
+}
+
 // True if the caller accepts only SRTP: the refusal must then be passed on.
 static bool is_from_caller_with_only_srtp(const channels_descriptor& offer) {
     const sip_sdp_text of_caller(offer.sdp.view());
@@ -177,6 +183,8 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::retrieve:
         if (offer_plain_media(call, code))
             return call.hold.retrieve_with_offer();
+        if (call.exchange.is(sip_exchange::idle) && drop_repeated_srtp(call, code))
+            return call.invites.send_again(reason);
         // Reports success, because the call layer would otherwise remain on hold.
         call.report_facility(fty_event_remote_retrieve_result{});
         // The phone on the other leg waits for the answer to its offer. Without one, it would be
@@ -185,8 +193,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
         break;
     case sip_reinvite_reason::hold_notify:
     case sip_reinvite_reason::retrieve_notify:
-        // A peer that already uses SRTP has refused something else.
-        if (!channels_has_srtp(call.media.peer().record) && drop_refused_srtp(call, code))
+        if (drop_repeated_srtp(call, code))
             return call.invites.send_again(reason);
         break;
     case sip_reinvite_reason::obsolete:

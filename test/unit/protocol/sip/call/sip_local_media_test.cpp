@@ -228,6 +228,22 @@ TEST_F(sip_local_media, an_offerless_invite_during_a_hold_gets_dtls_again) {
         << offer;
 }
 
+// A phone without SRTP may accept an offer with SRTP as long as the call is on hold.
+TEST_F(sip_local_media, a_peer_that_refuses_srtp_when_retrieved_gets_plain_rtp) {
+    app_call& app = answer("m=audio 6000 RTP/AVP 8",
+                           {.coder = coder::g711a, .srtp = srtp_suite::aes128_80}, "G711A");
+    app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    app.send(sig_event_channels{.media = media_of("G711A", proposal, local, 0)});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/SAVP 8;a=inactive", 3));
+    app.send_facility(fty_event_remote_retrieve{});
+    ASSERT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 16384 RTP/SAVP 8 13;a=sendrecv");
+    rig.respond("INVITE", 488);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 16384 RTP/AVP 8 13;a=sendrecv");
+}
+
 TEST_F(sip_local_media, a_suite_is_answered_under_its_offered_name) {
     for (const std::string name : {"AES_CM_256_HMAC_SHA1_80", "AES_256_CM_HMAC_SHA1_80"}) {
         rig.peer = {.call_id = name};
