@@ -4,6 +4,7 @@
 #include "common/pbx/legs/pbx_connector.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_receiver.h"
+#include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
@@ -29,10 +30,12 @@ inline pbx_connector_api* leg_in(pbx_api& pbx, const fake_call& call) {
 }
 
 // Call this after a while without any action. A connected phone has a party then: another phone
-// that is connected or rings, or a user who can retrieve the parked call.
+// that is connected or rings, or a user who can retrieve the parked call. After a failed transfer,
+// the party may wait until the transferring user isn't busy.
 inline void must_have_party(pbx_api& pbx, const fake_call& call, const char* who) {
     const pbx_connector_api* leg = leg_in(pbx, call);
-    if (!leg || !leg->state().is(call_state::connected) || !leg->links().called_legs().empty())
+    if (!leg || !leg->state().is(call_state::connected) || !leg->links().called_legs().empty() ||
+        pbx_transfering::of(*leg))
         return;
     const pbx_connector_api* party = leg->links().peer();
     const bool is_there = party && !party->released() && !party->marks().plays_tone &&
