@@ -139,6 +139,8 @@ void sip_app_command::offer_silence_to_app() {
     constexpr uint16_t packet_time = 20;
     const channels silence{.coders = {silent_entry(sip_current_coder(call_).coder, packet_time)}};
     const bool relay = last_.type == channels_type::relay;
+    // If the transfer fails, the retrieval by the peer must reach the call layer.
+    call_.media.forget_agreement();
     exchange_.accept(peer_offers);
     exchange_.accept(offer_given);
     call_.process_net_event(sig_event_channels{

@@ -74,7 +74,9 @@ private:
     bool answer_is_outdated() const { return change_.has_failed; }
     bool confirms_crossed_offer() const;
     bool relay_keeps_codec() const;
-    bool peer_transfers_call() const { return new_.empty() && call_.transfer.is_peer_leaving(); }
+    bool peer_transfers_held_party() const {
+        return new_.empty() && call_.transfer.is_peer_leaving() && call_.hold.is_held_by_peer();
+    }
     bool media_have_changed() const { return have_changed_; }
     bool peer_lacks_new_party() const;
     bool offers_exclude_each_other() const;

@@ -67,7 +67,7 @@ const sip_app_command::rule sip_app_command::answers_without_offer[] = {
 
 // Rules for media that the call layer has described before, and that have changed.
 const sip_app_command::rule sip_app_command::changes[] = {
-    {{request}, {idle}, &self::peer_transfers_call, &self::offer_silence_to_app, handled},
+    {{request}, {idle}, &self::peer_transfers_held_party, &self::offer_silence_to_app, handled},
     {any, {idle}, &self::media_have_changed, &self::forget_descriptions, go_on},
     {{proposal}, {app_offered}, &self::media_have_changed, &self::replace_refused_offer, go_on},
     // New media answer the silence that we have offered for a peer that transfers the call.

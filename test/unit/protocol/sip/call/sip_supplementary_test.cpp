@@ -145,14 +145,30 @@ TEST(sip_transfer, a_failed_transfer_can_be_played_again) {
 }
 
 TEST(sip_transfer, a_held_party_is_heard_again_after_a_failed_transfer) {
+    for (const bool asks_for_offer : {false, true}) {
+        SCOPED_TRACE(asks_for_offer);
+        talking_rig rig;
+        rig.peer_offers(asks_for_offer ? "sendonly" : "inactive");
+        rig.request("ACK");
+        rig.refer("<sip:300@a>");
+        if (asks_for_offer) { // the held party gets silence
+            rig.app.send_media({.command = request});
+            rig.app.send_media(app_media(select, 4000));
+        }
+        rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
+        std::ignore = rig.app.received();
+        rig.peer_offers();
+        EXPECT_TRUE(rig.app.received().ends_with("SIG_CHANNELS"));
+    }
+}
+
+// The transfer may fail, and both parties then go on talking.
+TEST(sip_transfer, a_peer_that_does_not_hold_the_transferred_party_is_asked_for_an_offer) {
     talking_rig rig;
-    rig.peer_offers("inactive");
-    rig.request("ACK");
     rig.refer("<sip:300@a>");
-    rig.app.send_facility(fty_event_ct_initiate_result{.error = 1});
-    std::ignore = rig.app.received();
-    rig.peer_offers();
-    EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
+    std::ignore = rig.sent();
+    rig.app.send_media({.command = request});
+    EXPECT_EQ(rig.sent(), "INVITE");
 }
 
 // An H.323 phone that gets no media ends the call, unless it knows that it is on hold.
