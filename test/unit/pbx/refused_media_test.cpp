@@ -78,6 +78,7 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
         {plain_anna, plain_bob, "m=audio 6010 RTP/AVP 8 0", 488},
         {plain_anna, plain_bob, "m=audio 6000 RTP/AVP 0", 500},
         {plain_anna, plain_bob, "m=audio 0 RTP/AVP 8;m=image 6010 udptl t38", 488},
+        {plain_anna, plain_bob, "m=audio 6000 RTP/SAVP 8;" + key + "03", 488},
         {"m=audio 6000 RTP/SAVP 8;" + key + "01", "m=audio 7000 RTP/SAVP 8;" + key + "02",
          "m=audio 6000 RTP/SAVP 8;" + key + "03", 500},
         {"m=audio 6000 RTP/SAVP 8;" + key + "01", "m=audio 7000 RTP/SAVP 8;" + key + "02",

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 namespace tarv_os {
 
@@ -141,6 +142,13 @@ void channels_descriptor::copy_all_but_coders(const channels& from, str::view de
 
 bool channels_descriptor::has_srtp() const {
     return channels_has_srtp(record) || str::contains(sdp.view(), "a=crypto");
+}
+
+bool channels_descriptor::insists_on_srtp() const {
+    const sip_sdp_text description(sdp.view());
+    return sip_have_only_srtp(description.sections | std::views::transform([](const auto& section) {
+                                  return sip_media_line(section);
+                              }));
 }
 
 bool channels_descriptor::is_srtp_stream(uint16_t number) const {

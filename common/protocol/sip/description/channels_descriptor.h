@@ -17,6 +17,8 @@ public:
     bool answers() const { return role_ == role::answer; }
     bool empty() const { return record.coders.empty(); }
     bool has_srtp() const; // also true for a cipher suite that is unknown here
+    // True if the SDP text offers audio only with SRTP. A refusal must then be passed on.
+    bool insists_on_srtp() const;
     bool is_srtp_stream(uint16_t number) const;
 
     // set_offer() and set_answer() number the streams, and leave the role unchanged.

@@ -16,7 +16,8 @@
 //
 // Only SIP calls understand media_refusal. An H.323 phone has closed its earlier port, and goes on
 // with the new one. So the phone that has refused the new port is offered it again after a moment,
-// but only once.
+// but only once. A SIP phone behind an H.323 connection isn't told of a refusal either. If it has
+// offered only SRTP in a call without SRTP, the other phone is then offered plain RTP.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/negotiation/sip_app_media.h"
@@ -74,15 +75,21 @@ void sip_app_media::restore_earlier_session() {
 
 bool sip_app_media::keeps_refused_offer() const {
     const channels_descriptor& offer = last_.offer;
+    const auto needs_plain_media = [&] {
+        return descriptions_.change.refusal == media_refusal::refused && offer.insists_on_srtp() &&
+               !descriptions_.before.peer.has_srtp();
+    };
     return call_.exchange.is_idle() && !call_.invites.any_open() &&
-           !descriptions_.change.has_failed && !offer.empty() && offer.sdp.empty() &&
+           !descriptions_.change.has_failed && !offer.empty() &&
            !coder_among(t38_coders, channels_first_coder(offer.record)) &&
-           descriptions_.has_refused(offer.record);
+           descriptions_.has_refused(offer.record) && (offer.sdp.empty() || needs_plain_media());
 }
 
 void sip_app_media::renew_offer() {
     const uint64_t version = descriptions_.app.version;
     descriptions_.app = last_.offer; // the peer may have been offered the same media without SRTP
+    if (last_.offer.insists_on_srtp())
+        call_.media.drop_srtp();
     descriptions_.app.version = version + 1;
     call_.media.save_session();
     call_.exchange.accept(sip_exchange_event::app_offers);

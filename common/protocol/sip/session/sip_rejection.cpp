@@ -15,7 +15,6 @@
 #include "common/protocol/sip/session/sip_incoming.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace tarv_os {
 
@@ -42,14 +41,6 @@ static bool drop_repeated_srtp(sip_call& call, unsigned code) {
     return !channels_has_srtp(call.media.peer().record) && drop_refused_srtp(call, code);
 }
 
-// True if the caller accepts only SRTP: the refusal must then be passed on.
-static bool is_from_caller_with_only_srtp(const channels_descriptor& offer) {
-    const sip_sdp_text of_caller(offer.sdp.view());
-    return sip_have_only_srtp(of_caller.sections | std::views::transform([](const auto& section) {
-                                  return sip_media_line(section);
-                              }));
-}
-
 // ---- Call setup
 
 static sip_release why_rejected(const SIPMessage& response) {
@@ -66,7 +57,7 @@ static sip_release why_rejected(const SIPMessage& response) {
 // Changes the call so that the peer may accept it. False if there is nothing to change.
 static bool adapt_to_refusal(sip_call& call, const SIPMessage& response) {
     const unsigned code = response.response_code();
-    if (!is_from_caller_with_only_srtp(call.media.app()) && drop_refused_srtp(call, code))
+    if (!call.media.app().insists_on_srtp() && drop_refused_srtp(call, code))
         return true;
     return code == 422   ? call.session_timer.read_refusal(response)
            : code == 481 ? call.setup.swap_replaces_tags()
@@ -135,7 +126,7 @@ static void offer_audio_alone(sip_call& call) {
 static bool offer_plain_media(sip_call& call, unsigned code) {
     if (!call.exchange.is(sip_exchange::peer_must_answer) ||
         coder_bit(channels_first_coder(call.media.app().record)) & t38_coders ||
-        is_from_caller_with_only_srtp(call.media.app()) || !drop_refused_srtp(call, code))
+        call.media.app().insists_on_srtp() || !drop_refused_srtp(call, code))
         return false;
     call.exchange.accept(sip_exchange_event::peer_refuses_srtp);
     call.invites.retry_after(plain_media_retry_ticks);

@@ -181,6 +181,30 @@ TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
               "m=audio 4000 RTP/AVP 8 13;a=sendrecv");
 }
 
+// The other phone offers only SRTP, and H.323 on the way can't tell it of the refusal.
+TEST(sip_srtp, a_plain_call_goes_on_without_srtp_if_the_refusal_cannot_be_passed_on) {
+    const std::string plain = "m=audio 6000 RTP/AVP 8",
+                      secure = "m=audio 6000 RTP/SAVP 8;" + crypto_line;
+    for (const bool was_secure : {false, true}) {
+        SCOPED_TRACE(was_secure);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming(offering(was_secure ? secure : plain),
+                                             was_secure ? protected_media_of("G711A")
+                                                        : media_of("G711A", select));
+        std::ignore = rig.sent();
+        app.send_media(sdp_media("m=audio 4002 RTP/SAVP 8;" + crypto_line, proposal));
+        rig.respond("INVITE", 488);
+        rig.pass(ticks_per_second);
+        EXPECT_EQ(rig.sent(), was_secure ? "INVITE ACK" : "INVITE ACK INVITE");
+        if (was_secure)
+            continue;
+        EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4002 RTP/AVP 8 13");
+        rig.respond("INVITE", 488);
+        rig.pass(2 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "ACK"); // it is offered only once
+    }
+}
+
 // The peer can't refuse an offer that it gets in a response.
 TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
     sip_gateway_rig rig;
