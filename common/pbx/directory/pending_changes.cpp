@@ -65,7 +65,7 @@ bool pending_changes::accept(const std::string& entry, const ldap_entry& reporte
     if (is_old)
         return false;
     release_ids(of);
-    // With a version left, this reports our last change before a deletion, which is still under way.
+    // With a version left, this is our last change before a deletion that is still under way.
     if (of.versions.empty())
         of.deletes = false;
     return true;
