@@ -1,4 +1,5 @@
-// What a PBX knows about the calls of its users.
+// Checks of the calls at a PBX: each user is busy with exactly the open ones, and each connected
+// phone has a party.
 #pragma once
 
 #include "common/pbx/legs/pbx_connector.h"

@@ -1,5 +1,4 @@
-// What colleagues at a PBX use besides their phones: a group, pickup, client programs and
-// applications.
+// The group, the requests for pickup, the client programs and the applications of users in a story.
 #pragma once
 
 #include "common/voip/fty_event.h"

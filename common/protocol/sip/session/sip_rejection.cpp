@@ -35,8 +35,8 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
     return true;
 }
 
-// The same for a re-INVITE that repeats our description. A peer that already uses SRTP has refused
-// something else.
+// Like drop_refused_srtp(), for a re-INVITE that repeats our description. A peer that already uses
+// SRTP has refused something else.
 static bool drop_repeated_srtp(sip_call& call, unsigned code) {
     return !channels_has_srtp(call.media.peer().record) && drop_refused_srtp(call, code);
 }

@@ -176,7 +176,7 @@ TEST(pbx_nodes, a_number_seen_outside_leads_back) {
     rig.emil.dial("00123");
     EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "55574");
 
-    // Emil calls Eva, who has forwarded her calls. The trunk names her in place of him.
+    // Eva has forwarded her calls outside. When Emil calls her, the trunk shows her number.
     rig.put_user("line", "0", {"<pseudo type='trunk' subscriber='555' diverting='1'/>"});
     rig.put_entry("eva", {{"pbx", "<cd type='cfu'><ep e164='00123'/></cd>"}});
     rig.emil.dial("5");
