@@ -182,7 +182,8 @@ void pbx_conference_im::send_participants() const {
                 if (other != member && other->is_connected())
                     other->write_xml(element);
         });
-        member->send("im send participants.", {.sender = user_.display_name(), .message = list});
+        member->send("im send participants.",
+                     {.sender = user_.display_name(), .participants = list});
     }
 }
 

@@ -448,7 +448,7 @@ TEST(pbx_conference, relays_a_chat) {
     conference_office rig;
     const fake_call_ptr anna = rig.anna.request("5", fty_event_im_setup{}),
                         bob = rig.bob.request("5", fty_event_im_setup{});
-    EXPECT_TRUE(str::contains(anna->last<fty_event_im_message>().message, "display=\"bob\""));
+    EXPECT_TRUE(str::contains(anna->last<fty_event_im_message>().participants, "display=\"bob\""));
     anna->send_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
     anna->send_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "hi");
