@@ -14,8 +14,8 @@ constexpr int most_arp_requests = 4;
 constexpr uint32_t arp_resolved_ticks = 30 * ticks_per_second;
 constexpr uint32_t arp_expired_ticks = 180 * ticks_per_second;
 constexpr uint32_t arp_changed_mac_seconds = 5;
-constexpr uint32_t stamps_per_second = 8000;
-constexpr uint32_t fresh_for_a_probe = 5 * stamps_per_second;
+constexpr int32_t stamps_per_second = 8000;
+constexpr int32_t fresh_for_a_probe = 5 * stamps_per_second;
 
 // The message's first fields: Ethernet, IPv4, and the lengths of their addresses.
 constexpr uint64_t arp_address_kinds = 0x0001'0800'06'04;
@@ -81,8 +81,7 @@ std::string arp::table_xml() const {
         if (entry->resolved_at && !now)
             now = kernel::get_timestamp();
         const std::string age =
-            entry->resolved_at ? std::to_string((*now - *entry->resolved_at) / stamps_per_second)
-                               : "";
+            entry->resolved_at ? std::to_string(entry->age(*now) / stamps_per_second) : "";
         xml += lib_string("<ae ip='%A' mac='%m' state='%s' attempts='%u' valid='%s' queue='%u'/>",
                           address.bytes(), entry->mac, states[entry->now], entry->attempts, age,
                           entry->queue.size());
@@ -151,7 +150,7 @@ std::optional<mac_addr> arp::resolve_probe(ip4_addr address) {
         request(add(address));
         return {};
     }
-    if (entry->resolved_at && kernel::get_timestamp() - *entry->resolved_at <= fresh_for_a_probe)
+    if (entry->resolved_at && entry->age(kernel::get_timestamp()) <= fresh_for_a_probe)
         return entry->mac;
     if (entry->now == arp_entry::state::changed_mac)
         return mac_addr{}; // several hosts use the address
@@ -188,7 +187,7 @@ bool arp::learn(arp_entry& entry, const mac_addr& mac) {
         return false;
     }
     entry.mac = mac;
-    entry.resolved_at = kernel::get_timestamp();
+    entry.resolved_at = std::max(kernel::get_timestamp(), 1u);
     for (auto& [datagram, priority] : std::exchange(entry.queue, {}))
         link_.xmit_frame(mac, ether_type::ip4, priority, std::move(datagram));
     move_behind_others(entry);

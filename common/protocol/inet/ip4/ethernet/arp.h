@@ -40,11 +40,12 @@ struct arp_entry : list_element {
     ~arp_entry() { timer.stop(); } // scripts see that the timer stops
 
     void hold(waiting newest);
+    int32_t age(uint32_t now) const { return static_cast<int32_t>(now - *resolved_at); }
 
     const ip4_addr address;
     state now = state::pending;
     uint16_t attempts = 0;
-    // Time stamp of the last resolution; null until the MAC is known.
+    // Time stamp of the last resolution, but at least 1; null until the MAC is known.
     std::optional<uint32_t> resolved_at;
     mac_addr mac{};
     std::vector<waiting> queue;
