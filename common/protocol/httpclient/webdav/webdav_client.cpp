@@ -193,7 +193,10 @@ private:
         postponed_.pop_front();
         blocking_timer_.stop();
         traces.own("webdav_client::idle() Process postponed operation 0x%X", next.asked.number());
-        start(std::move(next));
+        if (serial* requester = next.requester.get())
+            requester->send(*this, std::move(next.asked));
+        else
+            start(std::move(next));
     }
 
     operation current_; // the current operation; has no event while the client is idle
