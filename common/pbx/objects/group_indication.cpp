@@ -170,13 +170,14 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
 
 void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
     const uint16_t state = leg()->state().word();
-    const bool is_line = leg()->marks().line_index != -1, has_new_party = changes_party();
+    const bool is_line = leg()->marks().line_index != -1;
+    const bool has_new_party = !is_line && changes_party(); // a line's lamp shows no other party
     const bool has_new_state = std::exchange(last_state_, state) != state;
     if (has_new_state && (is_line ? follow_line(state) : follow_party(state))) {
         if (!is_line)
             owner_.indicate_off(*this);
         owner_.indicate_on(*this);
-    } else if (has_new_party) {
+    } else if (has_new_party && !repeat) {
         owner_.indicate_on(*this);
     }
     if (repeat)

@@ -170,17 +170,37 @@ TEST_F(pbx_indications, name_the_diverting_user_but_no_restricted_caller) {
 }
 
 TEST_F(pbx_indications, keep_a_trunk_line_on_while_the_trunk_is_changed) {
-    const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>", in_sales});
+    const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>", in_sales}),
+                    dora = add_phone("dora", "40");
     const conversation call = connect(line, "30", carol);
     const fake_call_ptr lamp = anna.call();
     lamp->answer();
     EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().park_position,
               static_cast<uint32_t>(leg_of("line").marks().line_index));
     EXPECT_EQ(indications(*lamp), "on 32 0>0, on 1 0>0, on 32 0>0");
+    call.called->transfer_to("40"); // the lamp shows only the caller, who stays
+    dora.call()->answer();
+    EXPECT_EQ(indications(*lamp), "");
 
     call.caller->hang_up();
     line.dial("30", "R0711999");
     EXPECT_EQ(indications(*anna.call()), "on 32 >0");
+}
+
+TEST_F(pbx_indications, show_each_number_that_a_mobile_dials_once) {
+    const pbx_phone gateway = add_gateway();
+    put_user("mobile", "8", {"<pseudo type='mobility'/>"});
+    put_user("bob", "20", {in_sales, "<fork e164='0711' mobility='mobile'/>"});
+    const fake_call_ptr held = carol.dial("20"), mobile = gateway.call(), lamp = anna.call();
+    mobile->answer();
+    lamp->answer();
+    mobile->press('*'), mobile->press('*');
+    play_tones();
+    indications(*lamp);
+    mobile->press('3');
+    EXPECT_EQ(indications(*lamp), "on 32 3>20");
+    held->hang_up();
+    mobile->hang_up();
 }
 
 TEST_F(pbx_indications, reach_a_phone_that_registers_late_and_end_with_the_setting) {
