@@ -178,9 +178,7 @@ static endpoint_addr normalised_party(const pbx_connector_api& leg,
     const party_number& number = other.parties().own.number;
     if (is_withheld(leg.pbx(), number) || is_withheld(leg.pbx(), leg.parties().remote.number))
         return {};
-    const number_plan& plan = leg.pbx().numbers();
-    return {.number =
-                other.user() ? plan.as_dialled(number, other.user()->node(), plan.root()) : number};
+    return {.number = address_seen_by(other, nullptr).number};
 }
 
 static void write_party(soap_writer& list, const char* type, const endpoint_addr& address) {

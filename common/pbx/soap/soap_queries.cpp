@@ -223,7 +223,8 @@ private:
 static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     pbx_api& pbx = soap_pbx(request);
     const text content = request.get_string("msg");
-    const sig_party to = soap_party(request), source = soap_party(request, "src_e164", "src_h323");
+    const sig_party source = soap_party(request, "src_e164", "src_h323");
+    sig_party to = soap_party(request);
     const bool has_source = source.number.digit_count() || source.name;
     const pbx_user* target = dialled_by(owner.user(), to.number, to.name).object;
     if (!content || !target)
@@ -231,6 +232,8 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     if (const pbx_user* elsewhere = pbx.peers().resolve_object(*target))
         target = elsewhere;
     const sig_party from = has_source ? source : user_seen_by(owner.user(), target);
+    to.number = pbx.numbers().redialled(to.number, dialling_node(pbx, &owner.user()),
+                                        dialling_node(pbx, target));
     const std::shared_ptr<pbx_soap_message> message = std::make_unique<pbx_soap_message>();
     for (const pbx_registration* phone : target->registrations().all()) {
         sig_event_setup setup{.cgpn = from.number,

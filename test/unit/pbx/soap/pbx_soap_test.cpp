@@ -417,6 +417,26 @@ TEST_F(pbx_soap, a_message_reports_its_delivery) {
     EXPECT_EQ(bob.call()->setup().cgpn.digits(), "010"); // as Bob would answer
 }
 
+// Anna is in the node 7, and so is the other PBX, whose number there is 8.
+TEST_F(pbx_soap, another_pbx_gets_and_sends_numbers_as_dialled_in_the_root) {
+    put_entry("north", {{"h323", "north"},
+                        {"e164", "7"},
+                        {"node", "root"},
+                        {"pbx", "<pseudo type='loc' esc='0'/>"}});
+    put_entry(
+        "south",
+        {{"h323", "south"}, {"e164", "8"}, {"node", "north"}, {"pbx", "<pseudo type='loc'/>"}});
+    put_entry("ben", {{"e164", "20"}, {"node", "south"}, {"loc", "south"}});
+    put_entry("anna", {{"h323", "anna"}, {"e164", "10"}, {"node", "north"}});
+    const pbx_phone south = register_phone("south");
+    ask("UserMessage", of_anna + "<e164>820</e164><msg>hi</msg>");
+    EXPECT_EQ(south.call()->setup().cdpn.digits(), "7820");
+
+    south.dial("710", "7820");
+    const std::string items = app.call("Calls", session + "<user>anna</user>");
+    EXPECT_EQ(texts_of(items, "e164"), "820 10 7820 ");
+}
+
 TEST_F(pbx_soap, users_are_found_and_shown_by_version) {
     EXPECT_EQ(ask("SetPresence", "<presence><activity>away</activity></presence>" +
                                      tag("guid", lib_string("%H", user("bob").record().guid))),
