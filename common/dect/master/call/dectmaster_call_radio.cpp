@@ -175,7 +175,7 @@ void dectmaster_call::on_user_info(sig_event_user_info& info, leg&) {
 // ---- Clearing
 
 void dectmaster_call::on_disc(sig_event_disc& disc, leg& from) {
-    if (leg_clears(disc.cause, from, "Disc"))
+    if (&from == legs.selected() && leg_clears(disc.cause, from, "Disc"))
         to_pbx(std::move(disc));
     else
         from.send(sig_event_rel{});
@@ -190,6 +190,10 @@ void dectmaster_call::on_rel(sig_event_rel& rel, leg& from) {
 // Returns false if the call goes on: the handset has moved, and its new radio is offered the call.
 bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
     record_.line("%s > %s %u", ipei(), step, cause.value());
+    if (!legs.offered().empty()) { // the new radio is being called already
+        legs.release_selected();
+        return false;
+    }
     dectmaster_ep* const endpoint = get_ep();
     if (cause.value() == cause_handset_lost || cause.value() == cause_interworking) {
         record_.report_abnormal_release(legs, from, cause, dialling_.remote());

@@ -121,8 +121,11 @@ void dectmaster_radio_call::serial_event(serial* sender, event& e) {
     if (cause_ie* cause = disc  ? &disc->cause
                           : rel ? &rel->cause
                                 : nullptr;
-        cause && cause->value() == cause_call_rejected)
+        cause && cause->value() == cause_call_rejected) {
         *cause = master_.options.rejected_cause();
+        if (call())
+            call()->legs.handset_refuses_at(*this);
+    }
     if (disc)
         disconnected_with_ = disc->cause;
     if (rel && rel->cause.empty())

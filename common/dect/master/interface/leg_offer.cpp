@@ -67,6 +67,11 @@ void leg_offer::handset_answers_at(const dectmaster_radio_call_if& leg) {
         clear_others(selected_);
 }
 
+void leg_offer::handset_refuses_at(const dectmaster_radio_call_if& leg) {
+    if (selected_ == &leg)
+        clear_others(selected_);
+}
+
 void leg_offer::open(sig_event_setup setup, const std::vector<event>& facilities) {
     setup_ = std::move(setup);
     facilities_.clear();

@@ -38,6 +38,8 @@ public:
     // selected one. The answer clears all other legs.
     void handset_rings_at(const dectmaster_radio_call_if& leg);
     void handset_answers_at(const dectmaster_radio_call_if& leg);
+    // The call doesn't ring again at the radio to which the handset is moving.
+    void handset_refuses_at(const dectmaster_radio_call_if& leg);
     bool is_answered() const { return answered_; } // until the selected leg ends
 
     // Removes all legs, the selected one last, and sends each of them a copy of `rel`.

@@ -238,8 +238,8 @@ TEST(handset_locations, a_changed_user_keeps_the_location_of_the_handset) {
 }
 
 TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_radio) {
-    enum state : uint8_t { paged, rings, answered };
-    for (const state call : {paged, rings, answered}) {
+    enum state : uint8_t { paged, rings, lost, answered };
+    for (const state call : {paged, rings, lost, answered}) {
         dect_call_rig rig;
         rig.locate(rig.kitchen);
         const fake_call_ptr pbx = rig.call_handset();
@@ -253,7 +253,10 @@ TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_r
         rig.kitchen.send(location_cancel_confirm{.ipei = rig.ipei});
         const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
         EXPECT_EQ(static_cast<bool>(lobby), call != answered);
-        if (call == rings) { // the old radio gives up after the answer
+        constexpr uint8_t handset_lost = 112;
+        if (call == lost) // the old radio gives up before the new one rings
+            kitchen->hang_up(handset_lost);
+        if (call == rings || call == lost) {
             lobby->answer();
             kitchen->hang_up(cause_no_user_responding);
             EXPECT_FALSE(pbx->is_over());
@@ -261,6 +264,27 @@ TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_r
             EXPECT_EQ(byte_view(lobby->last<sig_event_info>().display).characters(), "A");
         }
         pbx->hang_up();
+    }
+}
+
+TEST(handset_locations, a_moving_handset_can_refuse_a_call_but_its_new_radio_cannot) {
+    for (const bool user_refuses : {true, false}) {
+        dect_call_rig rig;
+        rig.locate(rig.kitchen);
+        const fake_call_ptr pbx = rig.call_handset(), kitchen = rig.ringing_at(rig.kitchen);
+        kitchen->alert();
+        rig.lobby.send(handset_location{.ipei = rig.ipei});
+        rig.kitchen.send(location_cancel_confirm{.ipei = rig.ipei});
+        const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
+        ASSERT_TRUE(lobby);
+        (user_refuses ? kitchen : lobby)
+            ->send(sig_event_disc{.cause = cause_ie::of(cause_call_rejected)});
+        EXPECT_TRUE(lobby->is_over());
+        EXPECT_EQ(kitchen->is_over(), user_refuses);
+        EXPECT_EQ(pbx->is_over(), user_refuses);
+        if (!user_refuses)
+            pbx->hang_up();
+        EXPECT_TRUE(kitchen->is_over());
     }
 }
 
