@@ -167,4 +167,15 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     return !carrier.facilities.empty();
 }
 
+void show_diverted_party(const pbx_connector_api& leg, event& e) {
+    packet_list* const carried = sig_facilities_of(e);
+    std::vector<event> facilities =
+        carried ? fty_packets_to_events(*carried) : std::vector<event>();
+    if (!find_facility<fty_event_diverting_leg1>(facilities) &&
+        !find_facility<fty_event_diverting_leg3>(facilities))
+        return;
+    show_parties(leg, facilities);
+    *carried = event_to_packet(std::move(facilities));
+}
+
 } // namespace tarv_os

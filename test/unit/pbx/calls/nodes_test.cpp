@@ -59,6 +59,9 @@ TEST(pbx_nodes, a_caller_learns_how_to_dial_the_party_to_whom_the_network_divert
         EXPECT_EQ(emil->last<fty_event_diverting_leg1>().redirecting.number.digits(), shown);
         EXPECT_EQ(emil->last<fty_event_diverting_leg3>().redirection.number.digits(), shown);
     }
+    const fty_event_diverting_leg3 last{.redirection = {party_number::from_text("0711777")}};
+    at_line->send(sig_event_alert{.facilities = event_to_packet(facility_list(last))});
+    EXPECT_EQ(emil->last<fty_event_diverting_leg3>().redirection.number.digits(), "000711777");
 }
 
 // SIP phones show the party in FTY_CT_COMPLETE, not the calling number.
