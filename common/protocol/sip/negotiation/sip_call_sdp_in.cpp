@@ -146,7 +146,7 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
         call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
     // After a fax, the last description refuses audio, so the call layer must describe it again.
     const bool ends_fax = !fax && sip_current_coder(call_).coder == coder::t38udp;
-    if (modifies() && !ends_fax &&
+    if (modifies() && !ends_fax && !app_.empty() &&
         (direction_ == direction::inactive || call_.app_media.has_closed_media() ||
          retrieves_from_silence || call_.hold.is_mutual())) {
         answer_inactive();

@@ -562,6 +562,20 @@ TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4006 RTP/AVP 8 13");
 }
 
+// The call layer has requested an offer while the peer held the call. The hold is that offer.
+TEST(sip_media, a_hold_that_crosses_a_request_for_an_offer_is_answered) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_media({.command = request});
+    rig.respond("INVITE", 491);
+    std::ignore = rig.sent();
+    rig.peer_offers("inactive");
+    EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_CHANNELS");
+    app.send_media(app_media(select));
+    ASSERT_EQ(rig.sent(), "200");
+    EXPECT_TRUE(str::contains(rig.last("200").body(), "a=inactive"));
+}
+
 // If the call layer is asked for an offer while its own offer is on the way, it makes the same
 // offer again.
 TEST(sip_media, an_offer_that_arrives_twice_is_sent_once) {
