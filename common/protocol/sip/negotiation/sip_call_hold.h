@@ -96,6 +96,8 @@ public:
     notice hold_notice() const { return hold_notice_; }
     void set_hold_notice(notice what) { hold_notice_ = what; }
     void set_hold_notice(const text& sdp) { // `sdp` may come from the holding party
+        if (hold_notice_ == notice::by_hold)
+            return; // only a retrieval of our own ends that hold
         if (str::contains(sdp.view(), "a=sendonly"))
             hold_notice_ = notice::in_sdp;
         else if (hold_notice_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))

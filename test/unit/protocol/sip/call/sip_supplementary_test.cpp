@@ -762,6 +762,21 @@ TEST(sip_facility, the_peer_is_notified_of_a_hold_as_configured) {
     }
 }
 
+// The answer to the held phone's new port comes from the holding party, and says "sendonly".
+TEST(sip_facility, a_phone_held_as_inactive_is_retrieved_after_it_has_changed_its_port) {
+    talking_rig rig("/hold-notify-as-inactive");
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("inactive");
+    rig.peer_offers("", 6100);
+    rig.app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;a=sendonly", select));
+    rig.request("ACK");
+    std::ignore = rig.sent();
+    rig.app.send_facility(fty_event_retrieve_notify{});
+    rig.app.send_media(app_media(proposal));
+    ASSERT_EQ(rig.sent(), "INVITE");
+    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "a=sendrecv"));
+}
+
 } // namespace
 
 } // namespace tarv_os
