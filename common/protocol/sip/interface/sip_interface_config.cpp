@@ -27,12 +27,16 @@ sip_interface_config::sip_interface_config(const sip_provider& provider,
       user_agent(provider.settings.product_id), addr(given.addr), mask(given.mask),
       alt_addr(given.alt_gk) {}
 
+// The name or number under which an interface registers.
+static std::string registered_user(const packet& aliases) {
+    const std::string name = str::ucs2_to_utf8(sip_alias_first_name(aliases));
+    return name.empty() ? sip_alias_first_number(aliases) : name;
+}
+
 void sip_interface_config::find_names(const sip_settings& settings) {
     if (!registers())
         return;
-    user = str::ucs2_to_utf8(sip_alias_first_name(aliases));
-    if (user.empty())
-        user = sip_alias_first_number(aliases);
+    user = registered_user(aliases);
     if (user.empty()) {
         user = kernel::get_serial_number();
         alias_list_put_h323(aliases, user);
@@ -63,6 +67,8 @@ bool sip_interface_fits(const sip_signaling& existing, const signaling_config& w
                   config.aliases.length());
     if (wanted.alias.empty() ? !config.aliases.empty()
                              : !sip_alias_list_covers(wanted.alias, config.aliases))
+        return false;
+    if (config.registers() && registered_user(wanted.alias) != config.user)
         return false;
 
     existing.note("sip_signaling::compare_config(%s.%u) Checking auth key ...", existing.name(),

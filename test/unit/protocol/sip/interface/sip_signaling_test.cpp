@@ -149,6 +149,7 @@ TEST(sip_signaling, is_reused_while_its_configuration_is_unchanged) {
         {[](signaling_config& c) { c.options = 1; }, true},
         {[](signaling_config& c) { alias_list_take_e164(c.alias); }, true},
         {[](signaling_config& c) { alias_list_put_e164(c.alias, "13"); }, false},
+        {[](signaling_config& c) { alias_list_put_e164(c.alias = {}, "12"); }, false},
         {[](signaling_config& c) { c.alias = {}; }, false},
         {[](signaling_config& c) { c.alt_gk = secondary; }, false},
         {[](signaling_config& c) { c.gk_id = {}; }, false},
