@@ -149,6 +149,8 @@ void pbx_options::form_option_unknown(arguments group, config_lines&) {
     for (const password_field& field : password_fields)
         if (str::view(group[0] + 1) == field.name)
             store_password(field.variable, group.size() > 1 ? str::url_decode(group[1]) : "");
+    if (str::view(group[0]) == "/slave-pwd")
+        pbx_.peers().slave_password_changed();
 }
 
 packet pbx_options::xml_info(arguments words) {

@@ -182,11 +182,19 @@ void peer_systems::active_changed() {
 
 void peer_systems::secrets_changed() {
     replication_->password_changed();
-    if (!standby_)
-        return;
-    const octets key =
-        pbx_.interfaces().find("")->protect_password(pbx_.secrets().password().c_str());
-    standby_->send(ras_event_update_key{.key{byte_view(key)}});
+    if (standby_)
+        update_key(*standby_, pbx_.secrets().password().c_str());
+}
+
+void peer_systems::slave_password_changed() {
+    if (slave_)
+        update_key(*slave_,
+                   read_text_variable(pbx_.module().instance_name(), slave_password_variable));
+}
+
+void peer_systems::update_key(user_signaling& registration, const std::string& password) const {
+    const octets key = pbx_.interfaces().find("")->protect_password(password);
+    registration.send(ras_event_update_key{.key{byte_view(key)}});
 }
 
 void peer_systems::stop() {

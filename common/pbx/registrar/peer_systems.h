@@ -48,6 +48,7 @@ public:
 
     pbx_replication& replication() const { return *replication_; }
     void secrets_changed(); // updates directory server, replicator and standby
+    void slave_password_changed();
 
     void start();
     void stop();          // ends the registration at the master
@@ -59,6 +60,7 @@ private:
     void register_as_standby();
     void start_slave();
     void active_changed();
+    void update_key(user_signaling& registration, const std::string& password) const;
     std::string slave_document() const;
 
     pbx_api& pbx_;

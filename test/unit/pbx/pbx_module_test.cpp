@@ -180,6 +180,12 @@ TEST(pbx_peers, a_slave_registers_its_location_at_its_master) {
     master.stack().unregister(reference);
     EXPECT_EQ(master.pbx().users().find_domain("north.example"), nullptr);
 
+    const char* const form[] = {"form", "/slave-pwd", "new%20secret"};
+    slave.pbx().admin_cmd(slave.log(), form, admin_level::none);
+    serial_queue_run();
+    EXPECT_EQ(byte_view(upstream.last<ras_event_update_key>().key.view()).characters(),
+              "new secret");
+
     upstream.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 1)});
     serial_queue_run();
     EXPECT_EQ(world.vars.value("PBX1", "INFO"),
