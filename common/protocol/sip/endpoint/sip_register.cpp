@@ -201,6 +201,9 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
 }
 
 void sip_registration::refresh(sip_tas& tas) {
+    const text product = product_, version = version_;
+    if (tas.request()->has_header(sip_header::user_agent))
+        read_product(SIP_User_Agent(*tas.request()));
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
@@ -210,6 +213,8 @@ void sip_registration::refresh(sip_tas& tas) {
     }
     accept(tas, aliases_);
     client_.provider.refresh_nonce();
+    if (product_ != product || version_ != version)
+        registration_verify({}); // reports the phone's new software to the call layer
 }
 
 // ---- A new registration
