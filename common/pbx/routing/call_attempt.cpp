@@ -154,6 +154,19 @@ route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversi
         [&] { return forward(by, target, kind, routed_.clone(), branch::main); });
 }
 
+bool call_attempt::network_refuses() {
+    const std::optional<requested_diversion> asked = std::exchange(asked_network_, std::nullopt);
+    if (!asked)
+        return false;
+    const route_result result = asked->by ? replace_called_legs([&] {
+        return forward(*asked->by, asked->target, asked->kind, asked->routed.clone(), branch::main);
+    })
+                                          : route_result::refused(cause_subscriber_absent);
+    if (!result)
+        caller().release(result.cause);
+    return true;
+}
+
 route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_party& target,
                                    diversion_kind kind) {
     pbx_user* by = called_leg.user();

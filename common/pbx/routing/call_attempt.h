@@ -53,6 +53,8 @@ public:
     bool caller_sees_other_name(const pbx_connector_api& than) const {
         return named_leg_ && named_leg_ != than.id() && !named_party_.equal(than.parties().own);
     }
+    // The network won't divert the call, so the PBX does. False: the network wasn't asked.
+    bool network_refuses();
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);
@@ -73,6 +75,12 @@ private:
     enum class digits : uint8_t { complete, collected_here, passed_on };
     // Legs that fail while others are still being placed are handled when all have been placed.
     enum class placing : uint8_t { no, under_way, has_lost_a_leg };
+    struct requested_diversion {
+        user_ref by;
+        sig_party target;
+        diversion_kind kind;
+        routed_setup routed;
+    };
     struct delayed_fork {
         uint64_t id;
         uint32_t delay; // remaining seconds
@@ -124,6 +132,8 @@ private:
     user_ref called_;      // the user whose diversions and forks apply
     // The user whose call was picked up, and whose no-reply rule still applies.
     user_ref picked_from_;
+    bool may_ask_network_ = true; // to divert the call
+    std::optional<requested_diversion> asked_network_;
     placing placing_ = placing::no;
     bool found_busy_ = false;
     uint32_t named_leg_ = 0; // the id of the called leg whose party the caller's phone names

@@ -184,8 +184,12 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
 route_result call_attempt::forward(pbx_user& by, const sig_party& target, diversion_kind kind,
                                    routed_setup routed, branch on) {
     const uint16_t reason = diversion_reason(kind);
-    if (on == branch::main && reroute_by_network(caller(), by, target, reason))
+    if (on == branch::main && may_ask_network_ &&
+        reroute_by_network(caller(), by, target, reason)) {
+        may_ask_network_ = false;
+        asked_network_ = {by.ref(), target, kind, std::move(routed)};
         return route_result::placed();
+    }
 
     const sig_party diverting = user_seen_by(by, caller().user());
     routed.add_diversion(diverting, by.display_name(), reason);

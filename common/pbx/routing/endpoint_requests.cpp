@@ -30,6 +30,12 @@ void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute
         leg.release(result.cause);
 }
 
+bool handle_reroute_result(pbx_connector_api& leg,
+                           const fty_event_diversion_callreroute_result& result) {
+    call_attempt* attempt = result.error ? call_attempt::of(leg) : nullptr;
+    return attempt && attempt->network_refuses();
+}
+
 void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
     pbx_user* at = leg.user();
     if (at && (request.parked_to.number.digit_count() || request.parked_to.name))
@@ -62,6 +68,8 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
         transfer_initiate(leg, *initiate);
     else if (const auto* reroute = facility.as<fty_event_diversion_callreroute>())
         serve_reroute(leg, *reroute);
+    else if (const auto* result = facility.as<fty_event_diversion_callreroute_result>())
+        return handle_reroute_result(leg, *result);
     else if (const auto* request = facility.as<fty_event_cp_park>())
         serve_park(leg, *request);
     else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
