@@ -14,12 +14,16 @@ namespace tarv_os {
 
 namespace {
 
+// Nobody answers for a parked party. If the call moved on, it could end up parked at both ends.
+bool is_parked(const pbx_connector_api& party) {
+    return party.state().is_parked() || party.marks().is_parked_elsewhere;
+}
+
 // The peer of a leg, if its call can be transferred.
 pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
     pbx_connector_api* party = leg.links().peer();
-    const bool settled = party && !leg.released() && !party->released() &&
-                         !party->state().is_parked() && !pbx_transfering::of(leg) &&
-                         !pbx_transfering::of(*party);
+    const bool settled = party && !leg.released() && !party->released() && !is_parked(*party) &&
+                         !pbx_transfering::of(leg) && !pbx_transfering::of(*party);
     return settled ? party : nullptr;
 }
 
@@ -95,7 +99,7 @@ void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
 // Sends the leg's call to a new destination. If that works, the leg leaves its old peer.
 template <class Way>
 bool move_call(pbx_connector_api& leg, Way go) {
-    if (leg.released() || leg.state().is_parked()) // no party is left to move
+    if (leg.released() || is_parked(leg)) // no party is left to move
         return false;
     pbx_connector_api* const former = pbx_transfering::of(leg) ? nullptr : leg.links().peer();
     const endpoint_addr remote = leg.parties().remote;

@@ -374,6 +374,36 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     EXPECT_EQ(bens_error(), 0);
 }
 
+// Ben parks Anna, who can then neither join that call with another nor send it on: he could park it
+// once more, and nobody would be left to end it.
+TEST(two_pbxs, a_call_parked_at_the_other_cannot_be_transferred) {
+    four_phones rig;
+    const auto park = [&](const fake_call_ptr& in) {
+        if (!in)
+            return;
+        in->answer();
+        in->send_facility(fty_event_cp_park{});
+        run_for(ticks_per_second);
+    };
+    for (const bool joins : {true, false}) {
+        const fake_call_ptr parked = rig.anna.dial("20");
+        park(rig.ben.call());
+        const fake_call_ptr second = rig.anna.dial("20"), in = rig.ben.call();
+        in->answer();
+        if (joins)
+            join(*parked, *second);
+        else
+            parked->transfer_to("20");
+        run_for(ticks_per_second);
+        park(in);
+        park(rig.ben.call());
+        for (const fake_call_ptr& each : {parked, second})
+            each->hang_up();
+        run_for(ticks_per_second);
+        EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u) << joins;
+    }
+}
+
 TEST(two_pbxs, a_call_cannot_be_parked_at_a_user_of_the_other) {
     four_phones rig;
     const fake_call_ptr out = rig.anna.dial("30"), in = rig.cleo.call();
