@@ -72,7 +72,8 @@ void sip_call_hold::peer_offers(direction offered) {
     case direction::recvonly:
         return held_peer_retrieves();
     case direction::sendonly:
-        if (mode() == direction::sendrecv || mode() == direction::inactive)
+        if (mode() == direction::sendrecv || mode() == direction::inactive ||
+            (peer_ != peer::holds_by_notice && sip_has_paused_media(call_)))
             peer_holds(peer::holds_by_notice);
         return;
     case direction::inactive:

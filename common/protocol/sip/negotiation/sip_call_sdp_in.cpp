@@ -144,11 +144,13 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
         return answer_as_before();
     const bool retrieves_from_silence =
         call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
+    const bool holds_paused_media =
+        direction_ == direction::sendonly && sip_has_paused_media(call_);
     // After a fax, the last description refuses audio, so the call layer must describe it again.
     const bool ends_fax = !fax && sip_current_coder(call_).coder == coder::t38udp;
     if (modifies() && !ends_fax && !app_.empty() &&
         (direction_ == direction::inactive || call_.app_media.has_closed_media() ||
-         retrieves_from_silence || call_.hold.is_mutual())) {
+         retrieves_from_silence || call_.hold.is_mutual() || holds_paused_media)) {
         answer_inactive();
         return result::no_change;
     }

@@ -451,6 +451,23 @@ TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
     EXPECT_EQ(rig.sent(), "INVITE ACK UPDATE");
 }
 
+// A client has paused the call, so no other party would answer the phone's offer.
+TEST(sip_facility, a_phone_can_hold_and_retrieve_a_call_that_a_client_holds) {
+    talking_rig rig;
+    rig.app.channel.send(channel_event_pause{});
+    rig.peer_answers("recvonly");
+    std::ignore = rig.sent();
+    std::ignore = rig.app.received();
+    for (const char* direction : {"sendonly", "sendrecv"}) {
+        rig.peer_offers(direction);
+        EXPECT_EQ(rig.sent(), "200");
+        EXPECT_EQ(rig.app.received(), direction == std::string_view("sendonly")
+                                          ? "SIG_FACILITY(FTY_HOLD_NOTIFY)"
+                                          : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+        rig.request("ACK");
+    }
+}
+
 // The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
 TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
     talking_rig rig;
