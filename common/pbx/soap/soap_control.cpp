@@ -8,6 +8,7 @@
 #include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
 
@@ -146,23 +147,36 @@ static void user_park(soap_request& request) {
     request.answer().put_int("return", parked_call ? parked_call->handle() : 0);
 }
 
-static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) {
+// The caller who rings or is parked at the leg.
+static pbx_connector_api* caller_at(const pbx_connector_api& leg) {
+    return leg.state().is_parked() ? leg.links().peer() : leg.links().calling_leg();
+}
+
+// The caller of the oldest call that waits for the named user. Without a name, of the oldest one
+// that rings at another member of the user's groups.
+static pbx_connector_api* caller_for(const pbx_user& user, pbx_user* named) {
+    std::vector<pbx_connector_api*> legs;
+    for (const pbx_user* at : named ? std::vector{named} : user.peers().watched())
+        std::ranges::copy(at->calls().legs(), std::back_inserter(legs));
+    std::ranges::sort(legs, {}, &pbx_connector_api::id);
+    for (const pbx_connector_api* leg : legs) {
+        pbx_connector_api* caller = caller_at(*leg);
+        if (caller && !caller->released() && !leg->released() && leg->marks().is_ordinary &&
+            (named || leg->state().is_ringing()))
+            return caller;
+    }
+    return nullptr;
+}
+
+static pbx_connector_api* caller_to_pick(const pbx_user& user, soap_request& request) {
     if (const pbx_soap_call* call = pbx_soap_call::find(request)) {
         pbx_connector_api* leg = call->leg();
-        if (!leg || call->is_transfer_watch())
-            return leg;
-        return leg->state().is_parked() ? leg->links().peer() : leg->links().calling_leg();
+        return !leg || call->is_transfer_watch() ? leg : caller_at(*leg);
     }
     if (request.get_int("call")) // the named call has ended: don't pick up another one
         return nullptr;
-    pickup_selector selector;
-    if (const pbx_user* named = soap_named_user(request, "cn")) {
-        selector.at = user_seen_by(*named, &user);
-        if (!user.peers().may_pick_up(*named) || selector.at.empty())
-            return nullptr;
-    }
-    const pbx_connector_api* waiting = find_pickup(user, selector);
-    return waiting ? waiting->links().peer_or_caller() : nullptr;
+    pbx_user* named = soap_named_user(request, "cn");
+    return !named || user.peers().may_pick_up(*named) ? caller_for(user, named) : nullptr;
 }
 
 static void user_pickup(soap_request& request) {

@@ -255,6 +255,25 @@ TEST_F(pbx_soap, calls_are_parked_picked_up_and_redirected) {
     EXPECT_TRUE(carol.call());
 }
 
+TEST_F(pbx_soap, a_parked_call_is_picked_up_only_by_name) {
+    const pbx_phone dan = add_phone("dan", "40"), eve = add_phone("eve", "50");
+    put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
+    put_user("bob", "20", {"<grp name='sales' mode='active'/>"});
+    poll();
+    connect(carol, "10", anna);
+    ask("UserPark", tag("call", polled_call()));
+    ring(dan, "20", bob);
+    EXPECT_NE(ask("UserPickup", of_anna), "0");
+    EXPECT_EQ(anna.call()->setup().cgpn.digits(), "40");
+
+    eve.dial("20"); // Bob's phone doesn't report that it rings
+    EXPECT_EQ(ask("UserPickup", of_anna), "0");
+    EXPECT_NE(ask("UserPickup", of_anna + "<cn>bob</cn>"), "0");
+    EXPECT_EQ(anna.call()->setup().cgpn.digits(), "50");
+    EXPECT_NE(ask("UserPickup", of_anna + "<cn>anna</cn>"), "0"); // the call parked at Anna
+    EXPECT_EQ(anna.call()->setup().cgpn.digits(), "30");
+}
+
 TEST_F(pbx_soap, phones_get_the_commands_of_the_application) {
     const conversation talk = ring(bob, "10", anna);
     const std::string call = tag("call", polled_call());
