@@ -197,11 +197,11 @@ static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
     pbx_connector_api* other = leg.links().peer_or_caller();
     if (!other || !leg.user())
         return false;
-    const endpoint_addr own = address_seen_by(leg, other->user()), far = other->parties().own;
+    const endpoint_addr own = address_seen_by(leg, other->user());
     std::vector<event> facilities;
-    if (leg.links().calling_leg())
+    if (leg.links().calling_leg()) // a voice mail system opens the mailbox of the diverting party
         facilities.emplace_back(fty_event_diverting_leg2{
-            .diverting = {far.number, far.h323}, .original_called = {own.number, own.h323}});
+            .diverting = {own.number, own.h323}, .original_called = {own.number, own.h323}});
     else
         facilities.emplace_back(fty_event_ct_setup{0, own.number, own.h323});
     if (const int32_t rc = request.get_int("rc"))

@@ -317,7 +317,7 @@ TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_when_the_call_is_moved) {
                       picked = ask("UserPickup", of_anna + tag("call", parked));
     EXPECT_EQ(anna.call()->last<fty_event_ct_setup>().name, ucs2_text());
     EXPECT_EQ(ask("UserRedirect", tag("call", picked) + "<cn>carol</cn>"), "true");
-    EXPECT_EQ(carol.call()->last<fty_event_diverting_leg2>().diverting, fty_party());
+    EXPECT_EQ(carol.call()->last<fty_event_diverting_leg2>().diverting.number.digits(), "10");
 }
 
 TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_after_a_transfer) {
