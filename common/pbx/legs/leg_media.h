@@ -35,7 +35,7 @@ public:
     // True if the leg has had media before. Its media must then be renegotiated by unpause() after
     // its call is answered.
     bool needs_new_media() const;
-    void set_needs_new_media() { needs_new_media_ = true; }
+    void set_needs_new_media(bool needs = true) { needs_new_media_ = needs; }
 
     void leave(); // called when the leg ends; doesn't change the media of its pair
 

@@ -210,7 +210,8 @@ void pass_channels(pbx_connector_api& leg, event& e) {
         partner->xmit(std::move(e));
     } else if (pbx_connector_api* peer = leg.links().peer(); !peer && leg.state().was_connected()) {
         // The party has left, and the target of the transfer still rings. Nobody else answers.
-        if (expects_media(*e.as<sig_event_channels>()))
+        // The first offer of a woken phone waits for the target.
+        if (expects_media(*e.as<sig_event_channels>()) && leg.media().needs_new_media())
             leg.xmit(sig_event_channels{{.command = channels_command::close}});
     } else if (!peer || !peer->media().partner()) {
         pass_onward(leg, e);

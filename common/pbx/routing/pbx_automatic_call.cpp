@@ -59,8 +59,11 @@ private:
 
     void answered() {
         pbx_connector_api* woken = links().peer();
-        if (woken && user())
+        if (woken && user()) {
+            woken->media().unjoin();
+            woken->media().set_needs_new_media(false); // nobody has answered the phone's offer yet
             redirect(*woken, *user(), target_);
+        }
         end();
     }
 

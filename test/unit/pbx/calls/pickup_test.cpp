@@ -282,6 +282,21 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     EXPECT_FALSE(rig.bob.call());
 }
 
+// Otherwise two SIP phones would hear each other only after six seconds.
+TEST(pbx_wakeup, the_offer_of_the_phone_waits_for_the_target) {
+    office rig;
+    rig.put_user("bob", "20", {"<wakeup h='7' num='30'/>"});
+    EXPECT_TRUE(rig.pbx().wakeups().run_wakeup(rig.user("bob"), "7"));
+    const fake_call_ptr bob = rig.bob.call();
+    bob->answer();
+    bob->received();
+    bob->send(sig_event_channels{app_media(channels_command::proposal)});
+    EXPECT_EQ(bob->received(), "");
+    const fake_call_ptr carol = rig.carol.call();
+    carol->answer();
+    EXPECT_TRUE(bob->reconnected_with(*carol));
+}
+
 TEST(pbx_wakeup, retries_as_often_as_configured) {
     office rig;
     set_clock(12, 0, 0);
