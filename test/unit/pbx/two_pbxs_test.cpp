@@ -2,6 +2,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
@@ -293,6 +294,20 @@ TEST(two_pbxs, a_caller_is_told_who_has_picked_up_at_the_other) {
     const endpoint_addr& shown = rig.master.user("Cleo").calls().legs().front()->parties().remote;
     EXPECT_EQ(shown.number.digits(), "40");
     EXPECT_NE(shown.h323.utf8(), "ben");
+}
+
+// Ben forwards his calls to Cleo. Only her number comes back with the answer.
+TEST(two_pbxs, a_caller_is_told_the_name_of_a_colleague_to_whom_the_other_forwards) {
+    four_phones rig;
+    set_forward(rig.slave.user("ben"), diversion_kind::cfu, sig_party::from_text("30"));
+    serial_queue_run();
+    const fake_call_ptr out = rig.anna.dial("20"), in = rig.cleo.call();
+    ASSERT_TRUE(in);
+    in->answer();
+    run_for(ticks_per_second);
+    const endpoint_addr& shown = rig.master.user("Anna").calls().legs().front()->parties().remote;
+    EXPECT_EQ(shown.number.digits(), "30");
+    EXPECT_EQ(shown.h323.utf8(), "cleo");
 }
 
 static void join(fake_call& held, fake_call& active) {
