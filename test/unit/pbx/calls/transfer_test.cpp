@@ -236,6 +236,19 @@ TEST(pbx_transfer, a_ringing_phone_is_notified_that_the_caller_has_changed) {
     EXPECT_EQ(new_party(*carol), "0777");
 }
 
+// A SIP trunk names the new party just before it ends the hold. A SIP phone that accepts no UPDATE
+// gets the name only with the retrieval.
+TEST(pbx_transfer, a_held_phone_gets_its_new_party_before_the_retrieval) {
+    office rig;
+    const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
+    line->send_facility(fty_event_hold_notify{});
+    std::ignore = bob->received();
+    line->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+    line->send_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(bob->received(),
+              "SIG_FACILITY(FTY_CT_COMPLETE) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+}
+
 // Bob hears an announcement that Carol's number has changed.
 TEST(pbx_transfer, is_refused_if_the_consulted_party_has_disconnected) {
     office rig;
