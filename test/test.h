@@ -104,9 +104,8 @@ public:
     script_element expect_call(const char* call, const char* error = no_call);
     // Like expect_call(), but returns none if the next step doesn't answer the call.
     script_element optional_call(const char* call);
-    // Ends the run because the next step doesn't answer a call, and shows a step that would.
-    // `answer` is the part that the script's author must fill in. It appears only there, not in the
-    // report.
+    // Ends the run because the next step doesn't answer a call. The report and the console show a
+    // step that would, the console also with `answer`: the part that the author must fill in.
     [[noreturn]] void unexpected_call(const char* call, const std::string& attributes = {},
                                       const char* error = no_call, const char* answer = "");
 

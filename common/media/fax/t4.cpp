@@ -101,7 +101,8 @@ std::optional<t4_decoder::line> t4_decoder::decode(uint8_t octet) {
             continue;
         }
         ended = std::exchange(line_, line{});
-        if (ended && (run_open_ || !std::has_single_bit(word_)))
+        const bool in_code_word = !std::has_single_bit(word_); // fill bits are zeros
+        if (ended && (run_open_ || in_code_word))
             ended->is_valid = false;
         word_ = 1;
         black_ = run_open_ = false;

@@ -1,4 +1,5 @@
-// An argument of a client that is itself a command line, such as a list of grants or diversions.
+// Reads arguments of a client's request that are command lines themselves, such as a list of grants
+// or diversions.
 #pragma once
 
 #include <string>

@@ -1,9 +1,10 @@
-// All calls between one mobile phone and the PBX.
+// All calls between one mobile phone and the PBX. Each party has a line (mobility_legs.h), which
+// represents the mobile. The mobile's own leg (mobile_phone.h) is paired with the active line, and
+// provides its media.
 //
-//     mobile == its leg --peer-- out          active local --peer-- a party
-//                  \_____________pair_____________/
-//                                             held local   --peer-- a party who hears music
-//                                             waiting locals, linked with their callers
+//     mobile == its leg --pair-- active line --peer-- a party
+//                                held line   --peer-- a party who hears music
+//                                waiting lines, linked with their callers
 #pragma once
 
 #include "common/pbx/mobility/mobile_phone.h"

@@ -193,7 +193,8 @@ private:
 
     std::optional<bool> setup(pbx_user&, pbx_connector_api& leg, sig_event_setup& setup,
                               std::vector<event>& facilities, cause_ie& cause) override {
-        // An announcement or conference that is transferred to another would never hang up.
+        // This object plays an announcement. If a conference or another announcement were
+        // transferred to it, neither side would ever hang up.
         if (!leg.marks().has_media || leg.marks().is_conference ||
             (leg.marks().plays_tone && leg.marks().is_ordinary)) {
             cause = cause_ie::of(cause_incompatible_destination);

@@ -202,20 +202,24 @@ static bool expects_media(const sig_event_channels& channels) {
 }
 
 void pass_channels(pbx_connector_api& leg, event& e) {
-    if (e.as<sig_event_channels>()->media.channels)
+    sig_event_channels& channels = *e.as<sig_event_channels>();
+    if (channels.media.channels)
         leg.marks().transfers_without_media = 0;
     if (pbx_connector_api* caller = leg.links().calling_leg()) {
-        if (!caller->state().was_connected() &&
-            admit_early_media(leg, *caller, e.as<sig_event_channels>()->media)) {
+        if (!caller->state().was_connected() && admit_early_media(leg, *caller, channels.media)) {
             caller->xmit(std::move(e));
             pass_early_media_events(leg);
         }
-    } else if (pbx_connector_api* partner = leg.media().partner()) {
-        partner->xmit(std::move(e));
-    } else if (pbx_connector_api* peer = leg.links().peer(); !peer && leg.state().was_connected()) {
+        return;
+    }
+    if (pbx_connector_api* partner = leg.media().partner())
+        return partner->xmit(std::move(e));
+
+    pbx_connector_api* const peer = leg.links().peer();
+    if (!peer && leg.state().was_connected()) {
         // The party has left, and the target of the transfer still rings. Nobody else answers.
         // The first offer of a woken phone waits for the target.
-        if (expects_media(*e.as<sig_event_channels>()) && leg.media().needs_new_media())
+        if (expects_media(channels) && leg.media().needs_new_media())
             leg.xmit(sig_event_channels{{.command = channels_command::close}});
     } else if (!peer || !peer->media().partner()) {
         pass_onward(leg, e);

@@ -125,6 +125,7 @@ uint16_t user_profiles::add_contact(uint16_t profile, contact_record contact) {
 void user_profiles::update_contact(uint16_t profile, contact_record contact) {
     if (contact.name.empty() && contact.num.empty())
         return;
+    // Clients also get a confirmation if the contact stays the same.
     if (const contact_record* old = find(profile, contact.id); old && *old == contact)
         observers_.notify(&pbx_user_profile_info::contact_changed, profile, contact.id);
     change(profile, [&](profile_record& changed) {

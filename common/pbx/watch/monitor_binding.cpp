@@ -95,7 +95,9 @@ void pbx_monitor::connect() {
         return bind_group();
     if (bound_.elsewhere && !request_.local_only && forward())
         return;
-    if (bound_.elsewhere) // a phone must subscribe at the PBX that has the number now
+    // Another PBX has the number now. A phone's monitor doesn't wait for the number to return, but
+    // ends, so that the phone subscribes there.
+    if (bound_.elsewhere)
         retry_ = request_.retry;
     bound_ = {};
     if (retry_ == monitor_retry::no)

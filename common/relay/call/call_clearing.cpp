@@ -126,8 +126,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     }
 }
 
-// Releases a leg. Handle the facilities of the release first: they may move the leg to another
-// call.
+// Releases a leg. Handle the facilities of the release first.
 static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
     relay_entity& call = from.entity;
     const bool completable = may_be_completed(from, rel.cause) && from.uses(voip_protocol::h323);
@@ -170,6 +169,7 @@ void on_rel(relay_connector& from, event& e) {
     const context_t connection = from.connection_context();
     if (!call.moh_relay) // calls to music have no supplementary services
         pass_facilities(from, e);
+    // A facility may have moved the leg to another call.
     relay_connector* const moved = call.relay.calls.find_leg(connection);
     release_leg(moved ? *moved : from, rel, before);
 }

@@ -196,7 +196,9 @@ private:
             return;
         mark_transferring(from, *second);
         connect_far_ends(from, *second);
-        if (!to.has_call()) // the user has left the other call before, and leaves this one, too
+        // If the parties were joined, `to` is now the user's leg of the other call. A user who had
+        // already left that call leaves this one, too.
+        if (!to.has_call())
             from.send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 };

@@ -65,8 +65,9 @@ void dectmaster_bc::close_when_released() {
 
 // ---- Requests
 
-// Redirects the radio in the master's own device at its discovery. If only its registration were
-// redirected, the radio would discover this master again each time.
+// When the master is full, it refers a radio that registers to one of those registered here. The
+// radio in the master's own device must be referred at its discovery: after a refused registration
+// it would discover this master again each time.
 void dectmaster_bc::on_discovery(ras_event_discovery& e) {
     ras_event_discovery_reject refusal{.context = e.context};
     if (state_ != state::active || !dect_broadcast_name(e.alias))

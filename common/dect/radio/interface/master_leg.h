@@ -124,8 +124,9 @@ public:
     virtual void fault(log_event_error fault) = 0;
     virtual text recording_address() const = 0;
 
-    // Reports that the call which completes a transfer proceeds or has failed. `partner` is null if
-    // that leg has ended.
+    // Reports the target's first reaction to the call that completes a transfer: `done` if the call
+    // proceeds, `failed` if it is refused. `partner` is the transferred leg, or null if it has
+    // ended.
     enum class outcome : uint8_t { failed, done };
     virtual void leg_joined(radio_master_leg& leg, radio_master_leg* partner, outcome result) = 0;
     // The result of a transfer or deflection; error 0 is success.

@@ -28,7 +28,8 @@ public:
     void close();
     void party_clears();
     void unit_leg_ended();
-    void release_when_ended(const cause_ie& cause); // cause of SIG_REL to the radio call
+    // The party has released. The radio call gets SIG_REL with this cause when the conference ends.
+    void release_when_ended(const cause_ie& cause);
 
     void send_to_unit(event facility); // does nothing outside a conference
     void relay_media(event e); // relays media events between the party and the conference unit

@@ -132,7 +132,7 @@ void handset_table::unassign(dectendpoint& handset, std::string_view code) {
     known.anonymous = std::move(taken);
 }
 
-// Until the directory has stored the release, the user's entry is out of date.
+// A handset leaves its user. Until the directory has stored that, the user's entry is out of date.
 directory_link::ended handset_table::remember_release(const dectendpoint& handset) {
     if (!database_.directory.connected())
         return {}; // without a connection, the directory won't store the release

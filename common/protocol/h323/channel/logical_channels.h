@@ -65,7 +65,7 @@ public:
     void play_music(uint16_t coder);
     void close_own(); // closes our channel if it is in use
     void close_all();
-    // Closes our channels and these, ahead of the messages that wait for the session.
+    // Closes our channels and the stale ones, ahead of the messages that wait for the session.
     void close_all_ahead_of_queue(const channel_numbers& stale);
     void yield_to_master();                           // changes our channel to the master's codec
     bool has_yielded() const { return has_yielded_; } // true until our channel is open again

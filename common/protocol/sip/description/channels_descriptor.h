@@ -25,7 +25,7 @@ public:
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
     void set_answer(const channels& answer, str::view sdp = {});
 
-    // The same audio may be there with and without SRTP: closes the entries of the other variant.
+    // If a stream is described with and without SRTP, closes the variant that isn't wanted.
     void keep_srtp_variant(bool srtp);
     void drop_srtp();
     void clear(); // removes codecs and SDP text, and keeps the role

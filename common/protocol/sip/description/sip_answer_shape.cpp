@@ -38,6 +38,7 @@ private:
     channels shaped_;
 };
 
+// Puts the answer for this offered stream. Audio goes only to the stream with SRTP.
 bool answer_shape::put_alternative(const coder_entry& offered) {
     for (const uint64_t kind : {t38_coders, video_coders})
         if (coder_among(kind, offered.coder))

@@ -147,8 +147,9 @@ static bool is_reached_at(const sip_client& client, const ip_addr& addr) {
 // True if a request from this address may belong to the peer. The peer may have several addresses:
 // a phone registers again when it moves, and a call may pass several proxies.
 bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) const {
-    if (is_reached_at(client_, source) ||
-        (call ? client_.calls.comes_from(*call, source) : ip_addr_is_any(client_.remote().addr)))
+    if (is_reached_at(client_, source) || (call && client_.calls.comes_from(*call, source)))
+        return true;
+    if (!call && ip_addr_is_any(client_.remote().addr)) // the peer's address isn't known yet
         return true;
     const sip_signaling* sig_app = client_.sig_app;
     if (!client_.registered())

@@ -183,7 +183,8 @@ TEST(pbx_park, a_user_who_withholds_the_number_stays_unnamed) {
     const fake_call_ptr bob = rig.bob.call();
     bob->answer();
     park(rig.leg_of("anna"), rig.user("anna"), 3);
-    EXPECT_TRUE(rig.leg_of("bob").parties().remote.number.is_restricted()); // shown by lamps
+    // Lamps show this party.
+    EXPECT_TRUE(rig.leg_of("bob").parties().remote.number.is_restricted());
     EXPECT_TRUE(picks_up(rig.user("anna"), {.position = 3}));
     rig.anna.call()->answer();
     EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
