@@ -229,11 +229,12 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     const pbx_user* target = dialled_by(owner.user(), to.number, to.name).object;
     if (!content || !target)
         return 0;
-    if (const pbx_user* elsewhere = pbx.peers().resolve_object(*target))
+    if (const pbx_user* elsewhere = pbx.peers().resolve_object(*target)) {
         target = elsewhere;
+        to.number = pbx.numbers().redialled(to.number, dialling_node(pbx, &owner.user()),
+                                            dialling_node(pbx, elsewhere));
+    }
     const sig_party from = has_source ? source : user_seen_by(owner.user(), target);
-    to.number = pbx.numbers().redialled(to.number, dialling_node(pbx, &owner.user()),
-                                        dialling_node(pbx, target));
     const std::shared_ptr<pbx_soap_message> message = std::make_unique<pbx_soap_message>();
     for (const pbx_registration* phone : target->registrations().all()) {
         sig_event_setup setup{.cgpn = from.number,

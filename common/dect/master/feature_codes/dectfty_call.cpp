@@ -66,8 +66,10 @@ void dectfty_call::leg_released(leg* from, sig_event_rel rel) {
 
 // If the handset has moved to another radio before it sent media, the call is offered there, too.
 bool dectfty_call::offer_after_move(const cause_ie& cause) {
-    if (!legs.offered().empty()) // as it already is
-        return legs.release_selected();
+    if (!legs.offered().empty()) { // as it already is
+        legs.release_selected();
+        return true;
+    }
     dectmaster_ep* const endpoint = get_ep();
     if (!unconfirmed_ || cause.value() != cause_answered_elsewhere || !legs.setup() || !endpoint)
         return false;
