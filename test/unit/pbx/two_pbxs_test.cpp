@@ -565,7 +565,9 @@ TEST(two_pbxs, clients_of_both_pbxs_chat) {
             EXPECT_TRUE(str::contains(to.updates(), "text='hi' direction='incoming'/>")) << number;
         };
         caller->ask("im-add", {{"pseudo", ""}});
+        caller->ask("im-subject", {{"id", id}, {"text", "plan"}});
         caller->ask("im-call-initiate", {{"im", id}, {"number", number}, {"name", ""}});
+        EXPECT_TRUE(str::contains(called->updates(), "subject='plan'")) << number;
         called->ask("im-call-connect", {{"im", id}, {"id", "0"}});
         say(*caller, *called);
         say(*called, *caller);

@@ -73,7 +73,7 @@ h323_call_state h323_outgoing_call::give_up() {
 }
 
 h323_call::verdict h323_outgoing_call::in_outgoing_admission(call_input& in) {
-    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info>())
+    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info, sig_event_facility>())
         return defer(in);
     if (in.is(q931_type::facility))
         return state();
@@ -99,7 +99,7 @@ h323_call::verdict h323_outgoing_call::in_outgoing_admission(call_input& in) {
 }
 
 h323_call::verdict h323_outgoing_call::in_admission_incomplete(call_input& in) {
-    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info>())
+    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info, sig_event_facility>())
         return defer(in);
     if (in.is<sig_event_info>()) {
         admission().send_arq();
@@ -119,7 +119,7 @@ h323_call::verdict h323_outgoing_call::in_admission_incomplete(call_input& in) {
 }
 
 h323_call::verdict h323_outgoing_call::in_connecting(call_input& in) {
-    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info>())
+    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info, sig_event_facility>())
         return defer(in);
     if (in.is<sig_event_ll_conn>())
         return h323_call_state::call_initiated;
