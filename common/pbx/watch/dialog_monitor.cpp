@@ -14,6 +14,7 @@ public:
         : pbx_connector_api(pbx), tell_end_(std::move(ended)) {}
 
     void describe(const fty_event_cp_group_indication_on& on) {
+        has_other_party_ = party_of(parties().remote) != on.parked_calling;
         set_ids({.call = on.call_id});
         parties().own = {.number = on.member.number, .h323 = on.member.name};
         parties().remote = {.number = on.parked_calling.number,
@@ -24,6 +25,7 @@ public:
 
     void follow(uint32_t word) {
         using enum call_message;
+        const uint16_t before = state().call_flags();
         const bool called = word & call_flag::to_endpoint;
         if (state().is(call_state::idle))
             state().set_call_state(called ? r_setup : x_setup);
@@ -35,10 +37,14 @@ public:
         else if (code == call_state::parked && !state().is(code))
             state().set_parked();
         state().set_flag(call_flag::holding, word & call_flag::holding);
+        if (has_other_party_ && state().call_flags() == before)
+            state().report_new_party();
     }
 
 private:
     void on_end() override { tell_end_(*this); }
+
+    bool has_other_party_ = false;
 
     const std::function<void(remote_dialog&)> tell_end_;
 };

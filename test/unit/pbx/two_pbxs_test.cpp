@@ -578,6 +578,28 @@ TEST(two_pbxs, clients_of_both_pbxs_chat) {
     EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
 }
 
+TEST(two_pbxs, a_client_sees_the_new_party_of_a_contact_at_the_other) {
+    two_boxes rig{southern_pbx,
+                  "<user cn='Anna' h323='anna' e164='10' pwd='secret-anna' node='root' loc='north'>"
+                  "<profile id='1' name='.'><c id='1' num='20'/></profile></user>",
+                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'>"
+                  "<allow name='anna' dialog='true' ids='true'/></user>",
+                  cleo_in_north, "<user cn='Dora' h323='dora' e164='40' node='root' loc='south'/>"};
+    copying_slave slave(rig);
+    modman::cmd_cmdline("PBX0-m pbx_client CLIENT PBX0-m-DIR PBX0-m-DIR");
+    const pbx_phone cleo = rig.master.register_phone("cleo"), ben = slave.register_phone("ben"),
+                    dora = slave.register_phone("dora");
+    pbx_client_app anna(rig.master, "anna");
+    run_for(ticks_per_second);
+    const fake_call_ptr out = ben.dial("30"), in = cleo.call();
+    in->answer();
+    in->transfer_to("40");
+    dora.call()->answer();
+    run_for(ticks_per_second);
+    EXPECT_TRUE(str::contains(anna.updates(), "<update-contact-call contact='1' id='0' "
+                                              "state='connected' number='40' name='Dora'/>"));
+}
+
 // The slave's directory contains only the users of its own location.
 TEST(two_pbxs, a_client_of_the_slave_searches_the_directory_of_the_master) {
     two_boxes rig{southern_pbx, anna_in_north};
