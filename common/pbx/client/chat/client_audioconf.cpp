@@ -14,9 +14,12 @@ void client_audioconf::dial(const std::string& hw, const std::string& room) {
     session_.user().calls().add_connector_info(*this);
     pbx_connector_api* order = session_.calls().initiate(hw, room, {});
     if (!order || order->ended())
-        stop();
-    else if (state_ == state::ordered)
-        observe_leg(*order);
+        return stop();
+    if (state_ != state::ordered)
+        return;
+    if (order->marks().is_ordinary) // a mobile places no call of its own: this leg is the call
+        state_ = state::dialled;
+    observe_leg(*order);
 }
 
 void client_audioconf::stop() {

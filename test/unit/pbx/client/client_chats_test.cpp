@@ -221,6 +221,18 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='tel:703' direction='incoming'/>");
 }
 
+TEST_F(pbx_client_chatting, a_conference_called_by_a_mobile_gets_a_number) {
+    put_user("mob", "8", {"<pseudo type='mobility'/>"});
+    const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"}),
+                    room = add_phone("room", "703");
+    put_entry("anna", {{"pbx", "<fork e164='0171' mobility='mob' hw='cell'/>"}});
+    begin_chat();
+    anna.ask("im-audioconf", {{"id", "0"}, {"hw", "cell"}, {"reserve", ""}});
+    line.call()->answer();
+    room.call()->answer();
+    EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='tel:703' direction='incoming'/>");
+}
+
 TEST_F(pbx_client_chatting, messages_of_a_peer_cannot_forge_updates) {
     struct peer final : pbx_im_session_ep {
         void im_state_changed(pbx_im_session&, im_state) override {}
