@@ -11,6 +11,8 @@ void pbx_client_im_call::join(pbx_client_im_session& chat, uint32_t id) {
 
 bool pbx_client_im_call::call(pbx_user& user, const sig_party& target) {
     leg_ = im_call(user, *this, target);
+    if (leg_)
+        remote_.copy(leg_->remote());
     return leg_;
 }
 

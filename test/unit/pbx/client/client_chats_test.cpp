@@ -193,6 +193,18 @@ TEST_F(pbx_client_chatting, participants_move_to_another_chat) {
     EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='here' direction='incoming'/>");
 }
 
+TEST_F(pbx_client_chatting, participants_get_numbers_that_they_can_dial) {
+    put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
+    put_entry("bob", {{"node", "north"}});
+    anna.ask("im-add", {{"pseudo", ""}});
+    invite("720");
+    bob.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
+    invite("30");
+    carol.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "name='carol' number='030'/>", bob.updates());
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "name='bob' number='720'/>", carol.updates());
+}
+
 TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     const pbx_phone room = add_phone("room", "703");
     begin_chat();
