@@ -88,6 +88,21 @@ std::optional<vars_record> gk_interface_table::read_password(gk_interface& inter
     return password;
 }
 
+static bool registers(const interface_settings& wanted) {
+    return wanted.type == voip_type::reg_endpoint || wanted.type == voip_type::reg_gateway;
+}
+
+// True for changes that a running signaling can't apply: SIP can't return to the default proxy, and
+// registrations read some settings only at their start.
+static bool needs_new_signaling(voip_protocol protocol, const interface_settings& before,
+                                const interface_settings& wanted) {
+    if (!is_sip(protocol))
+        return registers(wanted) && before.remote_port != wanted.remote_port;
+    return (before.proxy && !wanted.proxy) || (before.local_domain && !wanted.local_domain) ||
+           (registers(wanted) &&
+            ((before.reg_ttl && !wanted.reg_ttl) || before.stun_srv != wanted.stun_srv));
+}
+
 bool gk_interface_table::open_signaling(gk_interface& interface, const char* name,
                                         const id8& alias_id, bool trace,
                                         const std::optional<vars_record>& password) {
@@ -96,10 +111,9 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
     if (!provider)
         return false;
     gk_interface* old = predecessor_of(interface);
-    if (old && old->provider() != provider)
+    if (old && (old->provider() != provider ||
+                needs_new_signaling(interface.protocol(), old->settings(), wanted)))
         old = nullptr;
-    const bool registers =
-        wanted.type == voip_type::reg_endpoint || wanted.type == voip_type::reg_gateway;
     signaling* const made = provider->create_voip_signaling({
         .existing = old ? old->sig_.get() : nullptr,
         .addr = wanted.has_addr ? wanted.addr : ip_addr::v4(0, 0, 0, 0),
@@ -108,7 +122,7 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
         .voip_type = wanted.type,
         .gk_id = wanted.gk_id,
         .alt_gk = wanted.alt_gk,
-        .alias = registers || wanted.kind == interface_kind::sip
+        .alias = registers(wanted) || wanted.kind == interface_kind::sip
                      ? registration_aliases(wanted, alias_id)
                      : packet(),
         .authorization_name = wanted.auth_name,
@@ -132,7 +146,7 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
     old->owns_sig_ = false;
     interface.sig_ = old->sig_;
     interface.alarm_ = std::exchange(old->alarm_, 0);
-    if (registers)
+    if (registers(wanted))
         interface.static_reg_ = std::move(old->static_reg_);
     return true;
 }

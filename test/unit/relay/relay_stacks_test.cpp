@@ -92,6 +92,83 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_stacks, a_trunk_whose_proxy_is_taken_away_registers_at_its_server) {
+    gateway_rig rig;
+    memory_peer proxy(rig.net.add_host("PROXY", ip_addr::v4(192, 0, 2, 8)));
+    memory_peer server(rig.net.add_host("SERVER", ip_addr::v4(192, 0, 2, 9)));
+    proxy.bind_datagrams(5060);
+    server.bind_datagrams(5060);
+    const std::string trunk = "gateway GW1 - /prot SIP /type gk-ep /addr 192.0.2.9 /alias 20";
+    rig.start({trunk + " /proxy 192.0.2.8 /reg-ttl 60"});
+    ASSERT_FALSE(proxy.take_datagrams().empty());
+
+    rig.relay->update({trunk});
+    run_for(2 * ticks_per_second);
+    const std::vector<memory_datagram> sent = server.take_datagrams();
+    ASSERT_FALSE(sent.empty());
+    EXPECT_TRUE(str::contains(sent[0].data.str(), "Expires: 120\r\n"));
+}
+
+TEST(relay_stacks, a_trunk_that_gets_a_stun_server_registers_with_its_public_address) {
+    using namespace std::string_literals;
+    gateway_rig rig;
+    rig.own.host.mask = ip_addr::v4(255, 255, 255, 255);
+    memory_peer stun(rig.net.add_host("STUN", ip_addr::v4(192, 0, 2, 8)));
+    memory_peer server(rig.net.add_host("SERVER", ip_addr::v4(192, 0, 2, 9)));
+    stun.bind_datagrams(3478);
+    server.bind_datagrams(5060);
+    const std::string trunk = "gateway GW1 - /prot SIP /type gk-ep /addr 192.0.2.9 /alias 20";
+    rig.start({trunk});
+
+    rig.relay->update({trunk + " /stun-srv 192.0.2.8"});
+    run_for(2 * ticks_per_second);
+    const std::vector<memory_datagram> asked = stun.take_datagrams();
+    ASSERT_FALSE(asked.empty());
+    stun.send_to(asked[0].from, "\1\1\0\14sixteen bytes...\0\1\0\10\0\1\0\7\xcb\0\x71\5"s);
+    run_for(2 * ticks_per_second);
+    EXPECT_TRUE(std::ranges::any_of(server.take_datagrams(), [](const memory_datagram& each) {
+        return str::contains(each.data.str(), "<sip:20@203.0.113.5:7;");
+    }));
+}
+
+TEST(relay_stacks, a_trunk_that_changes_during_a_call_takes_new_ones) {
+    for (const bool sip : {true, false}) {
+        gateway_rig rig;
+        const std::string trunk = sip ? "gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060"
+                                      : "gateway GW1 - /prot H323 /addr 192.0.2.1",
+                          former = sip ? " /proxy 192.0.2.4" : " /prot TH323 /stun-srv 192.0.2.8",
+                          line = "gateway GW2 - /prot SIP /addr 192.0.2.5 /port 5064",
+                          route = "route RT0 /from GW1 /to GW2 0->";
+        rig.start({trunk + former, line, route});
+        h323_line& from =
+            sip ? rig.first.add_line({.addr = gateway_addr, .port = 5060})
+                : rig.a.add_line(
+                      {.addr = gateway_addr, .port = 1720, .options = voip_option::ras_over_h225});
+        h323_line& to = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        from.dial(offer_to("012"));
+        to.accept().send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        rig.relay->update({trunk, line, route});
+        run_for(2 * ticks_per_second);
+        std::ignore = to.listener.received();
+        from.dial(offer_to("012"));
+        EXPECT_EQ(to.listener.received(), "SIG_SETUP") << sip;
+    }
+}
+
+TEST(relay_stacks, an_h323_trunk_moves_to_another_port_of_its_server) {
+    h323_rig rig;
+    memory_peer other(rig.a.tcp);
+    other.bind_datagrams(1729);
+    const started_relay gatekeeper({"gateway GW1 - /type ep /alias 20"},
+                                   {.voip = "A", .name = "GK"});
+    const std::string trunk = "gateway GW1 - /type gk-ep /alias 20 /addr 192.0.2.1";
+    started_relay relay({trunk}, {.voip = "B"});
+    run_for(2 * ticks_per_second);
+    relay.update({trunk + ":1729"});
+    run_for(2 * ticks_per_second);
+    EXPECT_FALSE(other.take_datagrams().empty());
+}
+
 TEST(relay_stacks, a_redirection_ignored_by_the_caller_leads_to_the_next_route) {
     gateway_rig rig;
     rig.start({"gateway GW1 - /prot H323 /addr 192.0.2.1",
@@ -105,6 +182,19 @@ TEST(relay_stacks, a_redirection_ignored_by_the_caller_leads_to_the_next_route) 
     first.accept().send_facility(
         fty_event_diversion_callreroute{.called = {party_number::from_text("99")}});
     EXPECT_EQ(second.listener.received(), "SIG_SETUP");
+}
+
+TEST(relay_stacks, an_h323_trunk_changes_its_transport) {
+    h323_rig rig;
+    const started_relay gatekeeper({"gateway GW1 - /type ep /addr 0.0.0.0 /mask 0.0.0.0 /alias 20"},
+                                   {.voip = "A", .name = "GK"});
+    const std::string trunk = "gateway GW1 - /type gk-ep /addr 192.0.2.1 /alias 20 /prot ";
+    started_relay relay({trunk + "H323"}, {.voip = "B"});
+    run_for(2 * ticks_per_second);
+    EXPECT_TRUE(rig.wire().starts_with("RRQ RCF"));
+    relay.update({trunk + "SH323"});
+    run_for(30 * ticks_per_second);
+    EXPECT_TRUE(str::contains(rig.wire(), "(RRQ) (RCF)"));
 }
 
 TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {

@@ -141,8 +141,8 @@ void h323_signaling::start() {
 bool h323_signaling::reuse(const h323_settings& wanted, const signaling_config& config) {
     if (unregistering_ != unregistering::no || !settings_.same_interface(wanted))
         return false;
-    constexpr uint64_t stay = voip_option::ras_over_h225 | voip_option::h225_tls;
-    settings_.options = (settings_.options & stay) | (wanted.options & ~stay);
+    settings_.options = wanted.options;
+    settings_.stun_server = {};
     ++generation_;
     unbind();
     if (config.user)

@@ -15,12 +15,14 @@ h323_settings::h323_settings(const signaling_config& config)
 
 // A signaling that listens on a non-default port is never reused.
 bool h323_settings::same_interface(const h323_settings& other) const {
+    constexpr uint64_t transport = voip_option::ras_over_h225 | voip_option::h225_tls;
     const bool usual_port =
         !local_port || (type == voip_type::gateway && local_port == h323_call_port);
     return type == other.type && address == other.address && mask == other.mask &&
            alt_address == other.alt_address && gatekeeper_id == other.gatekeeper_id &&
            !aliases == !other.aliases && aliases.equal(other.aliases) && key == other.key &&
-           local_port == other.local_port && usual_port;
+           local_port == other.local_port && usual_port &&
+           (!registers() || (options & transport) == (other.options & transport));
 }
 
 void h323_settings::tune(const signaling_tuning& how) {

@@ -40,10 +40,15 @@ bool sip_admission::admit(sip_server_transaction& tas, SIPMessage& request, cons
 // ---- The interface
 
 bool sip_admission::find_interface(const sip_server_transaction& tas, const SIPMessage& request) {
-    if (client_.sig_app)
+    // A replaced interface keeps its running calls. New ones belong to its successor.
+    const bool ending = client_.sig_app && client_.sig_app->lifecycle.stopped() &&
+                        !client_.registered() && !client_.calls.find(request);
+    if (client_.sig_app && !ending)
         return interface_accepts(tas);
     sip_signaling* const found = client_.port().find_sig_app({tas.source_addr(), tas.source_port()},
                                                              request.request_uri(), tas.method());
+    if (ending && !found) // it has no successor
+        return interface_accepts(tas);
     client_.serve_at(found);
     if (found && found->config.registers() && tas.method() == sip_method::subscribe)
         watcher_ = tas.source_addr();
