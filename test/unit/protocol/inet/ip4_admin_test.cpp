@@ -136,6 +136,12 @@ TEST_F(ip4_admin, some_changes_wait_for_a_restart) {
     EXPECT_FALSE(line("IP0 rtadd RT4") || line("IP0 pppif PPP0") || line("IP0 ethif NOWHERE"));
 }
 
+TEST_F(ip4_admin, a_return_to_the_usual_mtu_waits_for_a_restart) {
+    start_ip4("/addr 192.0.2.1 /mtu 1400");
+    line("IP0 ethif ETH0 /addr 192.0.2.1");
+    EXPECT_TRUE(str::contains(command("IP0", "xml-info"), "reset=\"true\""));
+}
+
 TEST_F(ip4_admin, dns_servers_come_from_a_line_that_has_some) {
     start_ip4("/addr 192.0.2.1 /dns 192.0.2.53");
     attach("IP0", eth1, "/addr 198.51.100.1 /dns 198.51.100.53");
