@@ -35,7 +35,9 @@ void participant_media::enter(conference_rooms::room_ptr room) {
     const bool comes_back = leg_.links().peer()->marks().holds_by_pbx;
     leg_media& caller = leg_.links().peer()->media();
     const bool talked_elsewhere = caller.partner() || caller.needs_new_media();
-    if (phase_ == phase::none && !comes_back && !talked_elsewhere)
+    // A phone that a wake-up call brings has no media yet, and may need an unpause to get them.
+    const bool was_called = leg_.links().peer()->state().to_endpoint();
+    if (phase_ == phase::none && !comes_back && !talked_elsewhere && !was_called)
         return request_offer();
     phase_ = phase::unpausing;
     if (comes_back)

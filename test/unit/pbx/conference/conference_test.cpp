@@ -2,6 +2,7 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/wakeup_clock.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty/fty_presence.h"
 #include "test/unit/pbx/calls/office.h"
@@ -242,6 +243,22 @@ TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
     dialogue.type("4711");
     EXPECT_FALSE(talk.caller->reconnected_with(voice));
     EXPECT_FALSE(talk.caller->is_over());
+}
+
+// Without an unpause, an H.323 phone would never make an offer.
+TEST(pbx_conference, unpauses_a_phone_that_a_wakeup_call_brings) {
+    office rig;
+    rig.put_user("conf", "5",
+                 {"<device hw='mcu'/>",
+                  "<pseudo type='conference' room-number-length='2'>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
+                  "<static-room room-number='12' media='a'/></pseudo>"});
+    rig.register_phone("mcu");
+    rig.put_user("bob", "20", {"<wakeup h='7' num='512'/>"});
+    EXPECT_TRUE(rig.pbx().wakeups().run_wakeup(rig.user("bob"), "7"));
+    const fake_call_ptr bob = rig.bob.call();
+    bob->answer();
+    EXPECT_TRUE(str::contains(bob->media().received(), "CHANNEL_UNPAUSE"));
 }
 
 TEST(pbx_conference, becomes_the_party_of_a_transferred_caller) {
