@@ -84,6 +84,7 @@ private:
     void on_mobile_event(event& e) override;
     route_result call_mobile();
     void on_delay();
+    void pass_hold_notices(const std::vector<event>& told);
     void mobile_alerts(sig_event_alert alert);
     void mobile_answers(sig_event_conn conn);
     void mobile_fails(const cause_ie& cause);

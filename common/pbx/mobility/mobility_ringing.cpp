@@ -126,12 +126,28 @@ void pbx_mobility_call::on_mobile_event(event& e) {
     } else if (auto* conn = e.as<sig_event_conn>()) {
         mobile_answers(std::move(*conn));
     } else if (const auto* carrier = e.as<sig_event_facility>()) {
-        if (!find_facility<fty_event_ct_complete>(fty_packets_to_events(carrier->facilities)) ||
-            !phone_.is_reached() || !phone_.called_leg())
+        const std::vector<event> told = fty_packets_to_events(carrier->facilities);
+        pass_hold_notices(told);
+        if (!find_facility<fty_event_ct_complete>(told) || !phone_.is_reached() ||
+            !phone_.called_leg())
             return;
         // The mobile has transferred its call. Let the transfer join the media first.
         phone_.follow(phone_.called_leg());
         send(*this, serial_event_close{.closing = this});
+    }
+}
+
+// The mobile's network holds and retrieves the call. The party may already have learnt of the hold
+// from the mobile's media.
+void pbx_mobility_call::pass_hold_notices(const std::vector<event>& told) {
+    for (const event& each : told) {
+        pbx_mobility_local* line = lines_.active();
+        pbx_connector_api* party = line ? line->links().peer() : nullptr;
+        const bool holds = each.is<fty_event_hold_notify>();
+        if (!party || !(holds || each.is<fty_event_retrieve_notify>()))
+            continue;
+        party->xmit_fty(each.clone());
+        line->state().set_flag(call_flag::holding, holds);
     }
 }
 

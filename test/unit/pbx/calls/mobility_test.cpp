@@ -2,6 +2,7 @@
 #include "common/os/log_events.h"
 #include "common/pbx/mobility/mobility.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -467,6 +468,22 @@ TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
     device_call(rig.user("bob"), "cell", pbx_phone::setup_to("30"));
     EXPECT_TRUE(rig.carol.call());
     EXPECT_TRUE(mobile->paused());
+}
+
+// The party may have learnt of the hold from the mobile's SDP, and must learn of its end.
+TEST(pbx_mobility, its_party_is_told_when_the_mobile_holds_and_retrieves) {
+    mobile_office rig;
+    const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+    mobile->send_facility(fty_event_hold_notify{});
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
+    mobile->send_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+
+    mobile->send_facility(fty_event_hold_notify{});
+    redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30"));
+    serial_queue_run();
+    rig.carol.call()->answer(); // and doesn't hold her
+    EXPECT_TRUE(str::contains(anna->received(), "FTY_RETRIEVE_NOTIFY"));
 }
 
 TEST(pbx_mobility, its_party_stays_connected_when_the_mobile_transfers_or_the_object_changes) {
