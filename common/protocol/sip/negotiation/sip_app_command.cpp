@@ -102,7 +102,34 @@ void sip_app_command::describe_silence() {
     const srtp_key& theirs = (peer_.empty() ? descriptions_.before.peer : peer_).record.key;
     if (theirs.suite && new_.record.key.suite != theirs.suite)
         new_.record.key = srtp_key_generate(theirs.tag, theirs.suite);
+    if (exchange_.is(app_must_answer))
+        fit_silence_to_offer();
     new_.command = exchange_.is(app_must_offer) ? proposal : select;
+}
+
+// The call layer's last description may have SRTP or codecs that the peer no longer offers. With
+// such an answer the call would end.
+void sip_app_command::fit_silence_to_offer() {
+    constexpr uint16_t packet_time = 20;
+    const channels& offer = peer_.record;
+    if (!offer.key.suite)
+        new_.record.key = {};
+    const coder_entry* first = nullptr;
+    for (const coder_entry& each : offer.coders) {
+        // Skip refused streams, and DTMF, which most phones have in common.
+        if (!each.port || !coder_among(audio_coders | t38_coders, each.coder))
+            continue;
+        first = first ? first : &each;
+        for (const coder_entry& own : new_.record.coders)
+            if (coders_match(own.coder, each.coder))
+                return;
+    }
+    if (!first)
+        return;
+    coder_entry silence = silent_entry(first->coder, packet_time);
+    silence.rate = first->rate;
+    silence.pt = first->pt;
+    new_.record.coders = {silence};
 }
 
 bool sip_app_command::relay_switches_to_fax() const {

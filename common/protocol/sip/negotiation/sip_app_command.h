@@ -91,6 +91,7 @@ private:
     void offer_placeholder();
     void keep_key() { new_.record.key = descriptions_.before.app.record.key; }
     void describe_silence();
+    void fit_silence_to_offer();
     void close_media();
     void note_hold() { last_.closes_to_hold = true; }
     void note_silence() { last_.has_closed_media |= is_silence(); }

@@ -226,6 +226,31 @@ TEST(sip_srtp, in_an_encrypted_call_silence_is_offered_with_srtp) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 9 RTP/SAVP 8 13");
 }
 
+// The other party has offered SRTP and plain RTP in one codec, with DTMF. It has no media while a
+// client holds the call, but the peer changes its own.
+TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp_and_another_codec) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    const std::string dtmf = " 101;a=rtpmap:101 telephone-event/8000";
+    app.send_media(sdp_media(
+        "m=audio 4002 RTP/SAVP 8;" + crypto_line + ";m=audio 4004 RTP/AVP 8" + dtmf, proposal));
+    unsigned version = 2;
+    const auto plain = [&](const char* codec) -> sip_extra {
+        return {.body = sdp_at("10.0.0.9",
+                               lib_string("m=audio 0 RTP/SAVP 8;m=audio %u RTP/AVP %s%s",
+                                          6000 + 2 * version, codec, dtmf),
+                               version++)};
+    };
+    rig.respond("INVITE", 200, plain("8"));
+    std::ignore = rig.sent();
+    for (const char* codec : {"8", "0"}) {
+        rig.request("INVITE", plain(codec));
+        app.send_media({.command = close});
+        EXPECT_EQ(rig.sent(), "200") << codec;
+        rig.request("ACK");
+    }
+}
+
 // The peer has declined the SDES key of our offer, so later answers must not have a key.
 TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_ports) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
