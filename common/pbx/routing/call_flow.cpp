@@ -216,9 +216,10 @@ void pass_channels(pbx_connector_api& leg, event& e) {
         return partner->xmit(std::move(e));
 
     pbx_connector_api* const peer = leg.links().peer();
-    if (!peer && leg.state().was_connected()) {
-        // The party has left, and the target of the transfer still rings. Nobody else answers.
-        // The first offer of a woken phone waits for the target.
+    const bool is_held_by_pbx = leg.marks().holds_by_pbx || (peer && peer->marks().holds_by_pbx);
+    if (is_held_by_pbx || (!peer && leg.state().was_connected())) {
+        // Nobody else answers: an application holds the call, or the party has left, and the target
+        // of the transfer still rings. The first offer of a woken phone waits for the target.
         if (expects_media(channels) && leg.media().needs_new_media())
             leg.xmit(sig_event_channels{{.command = channels_command::close}});
     } else if (!peer || !peer->media().partner()) {

@@ -84,6 +84,24 @@ TEST(pbx_hold, a_hold_by_an_application_ends_when_the_phone_retrieves) {
     }
 }
 
+// While Anna hears music, her phone can't answer Bob's. Without music, both phones are paused.
+TEST(pbx_hold, a_phone_can_change_its_media_while_an_application_holds_the_call) {
+    const auto expect_close = [](const fake_call_ptr& phone) {
+        phone->send(sig_event_channels{app_media(channels_command::proposal)});
+        EXPECT_EQ(phone->last<sig_event_channels>().media.command, channels_command::close);
+    };
+    for (const bool has_music : {true, false}) {
+        office rig;
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        rig.leg_of("bob").hold_request();
+        const fake_call_ptr music = rig.tones().take_call();
+        has_music ? music->answer() : music->hang_up(cause_no_circuit);
+        expect_close(bob);
+        if (!has_music)
+            expect_close(anna);
+    }
+}
+
 TEST(pbx_transfer, keeps_a_party_on_hold_that_an_application_holds) {
     office rig;
     for (const bool consults : {false, true}) {
@@ -245,8 +263,7 @@ TEST(pbx_transfer, a_held_phone_gets_its_new_party_before_the_retrieval) {
     std::ignore = bob->received();
     line->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
     line->send_facility(fty_event_retrieve_notify{});
-    EXPECT_EQ(bob->received(),
-              "SIG_FACILITY(FTY_CT_COMPLETE) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_COMPLETE) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
 }
 
 // Bob hears an announcement that Carol's number has changed.
