@@ -15,6 +15,8 @@ bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& fa
 // session/sip_outgoing.cpp
 void sip_send_setup(sip_call& call, bool sending_complete);
 // session/sip_facility.cpp
+// A program of the peer's user holds the call. Call this only if no INVITE and no offer is open.
+void sip_hold_by_pause(sip_call& call);
 void sip_send_facilities(sip_call& call, const std::vector<event>& facilities);
 // session/sip_operations.cpp
 void sip_send_media(sip_call& call); // sends the due offer or answer

@@ -121,7 +121,7 @@ bool sip_app_command::handle() {
                         !new_.sdp.empty(), static_cast<unsigned>(new_.record.type),
                         static_cast<unsigned>(exchange_.media_state()));
     if (!new_.empty())
-        last_.has_closed_media = last_.closes_to_hold = false;
+        call_.app_media.end_silence();
     if (transaction_is_open() && apply(during_transaction) == handled)
         return true;
     if (apply(end_of_media) == handled)

@@ -33,6 +33,8 @@ public:
     bool has_closed_media() const { return last_.has_closed_media; }
     // The same, because it holds the call. The peer may still hear music.
     bool has_closed_media_to_hold() const { return last_.closes_to_hold; }
+    // The other party has retrieved the call, and will describe its media again.
+    void end_silence() { last_.has_closed_media = last_.closes_to_hold = false; }
     // False if the call layer won't be given the peer's latest description.
     bool learns_peer_description() const {
         return !last_.has_closed_media &&

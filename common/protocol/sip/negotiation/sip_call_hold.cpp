@@ -8,8 +8,17 @@ namespace tarv_os {
 
 using sdp::direction;
 
+sip_call_hold::hold sip_call_hold::with_pause(hold by_other_party) const {
+    if (!is_paused_)
+        return by_other_party;
+    return std::max(by_other_party, call_.provider.settings.hold_notify_as_inactive
+                                        ? hold::by_request
+                                        : hold::by_notice);
+}
+
 direction sip_call_hold::mode() const {
-    if (!has_media_ || app_ == hold::by_request)
+    const hold app = with_pause(app_);
+    if (!has_media_ || app == hold::by_request)
         return direction::inactive;
     if (!asks_peer_ && peer_ == peer::holds_by_request)
         return direction::inactive;
@@ -19,8 +28,8 @@ direction sip_call_hold::mode() const {
         return direction::sendrecv;
     if (peer_ == peer::holds_by_notice)
         return direction::recvonly;
-    return peer_ == peer::only_listens || app_ == hold::by_notice ? direction::sendonly
-                                                                  : direction::sendrecv;
+    return peer_ == peer::only_listens || app == hold::by_notice ? direction::sendonly
+                                                                 : direction::sendrecv;
 }
 
 direction sip_call_hold::mode_of_own_hold() const {
@@ -208,6 +217,24 @@ void sip_call_hold::on_facility(const event& facility) {
         asks_peer_ = false;
     }
     has_new_party_ = false;
+    if (!is_held_by_peer())
+        peer_ = peer::accepts;
+    follow_change(before);
+}
+
+void sip_call_hold::begin_pause() {
+    const direction before = mode();
+    is_paused_ = peer_was_held_ = true;
+    asks_peer_ = false;
+    if (!is_held_by_peer())
+        peer_ = peer::accepts;
+    follow_change(before);
+}
+
+void sip_call_hold::end_pause() {
+    const direction before = mode();
+    is_paused_ = false;
+    app_receives_ = true;
     if (!is_held_by_peer())
         peer_ = peer::accepts;
     follow_change(before);

@@ -75,7 +75,12 @@ public:
 
     // ---- The call layer holds and retrieves
 
-    void on_facility(const event& facility);
+    void on_facility(const event& facility); // for the other party
+    // A program of the peer's user holds the call, too, by a pause of its channel. Each of the two
+    // holds lasts until its own end.
+    void begin_pause();
+    void end_pause();
+    bool is_paused() const { return is_paused_; }
     // The call layer has described its media. Without an address it can only send.
     void app_describes(bool receives);
     // A transfer has replaced the other party. The new one doesn't hold the peer, but the direction
@@ -120,7 +125,8 @@ private:
     };
     static bool is_hold(peer what) { return what >= peer::holds_by_notice; }
 
-    hold app_holds() const { return has_new_party_ ? hold::no : app_; }
+    hold app_holds() const { return with_pause(has_new_party_ ? hold::no : app_); }
+    hold with_pause(hold by_other_party) const;
     void peer_does(peer what);
     void follow_change(sdp::direction before); // call this after each change of what one side does;
                                                // `before` is the former mode()
@@ -131,6 +137,7 @@ private:
     sip_call& call_;
     peer peer_ = peer::accepts;
     hold app_ = hold::no;
+    bool is_paused_ = false;
     bool has_media_ = false;   // false: no side has described its media yet, so none flow
     bool app_receives_ = true; // false: the call layer has given no address, or plays music
     bool asks_peer_ = false; // the call layer has retrieved the call; does the peer still hold it?

@@ -32,18 +32,18 @@ void sip_channel_pause::on_pause(channel_event_pause& e) {
         return;
     if (music_coder_)
         return offer_music(*own);
-    if (own->invites.any_open())
+    if (own->provider.settings.no_hr_notify)
         return;
-    std::vector<event> hold;
-    hold.emplace_back(fty_event_hold_notify{});
-    sip_send_facilities(*own, hold);
-    holds_peer_ = true;
+    if (!own->exchange.is_idle())
+        own->hold.begin_pause(); // the next description tells the peer
+    else if (!own->invites.any_open())
+        sip_hold_by_pause(*own);
 }
 
 void sip_channel_pause::offer_music(sip_call& call) {
     constexpr uint16_t packet_time = 30;
     call.app_media.offer_music();
-    holds_peer_ = true;
+    call.hold.begin_pause();
     const channels music{.coders = {silent_entry(music_coder_, packet_time)}};
     channel_.send(channel_.owner, private_event_media{.channels = music.encode(),
                                                       .command = channels_command::proposal});
@@ -177,8 +177,8 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
                            static_cast<unsigned>(own->exchange.media_state()), theirs.coders.size(),
                            static_cast<unsigned>(theirs.type),
                            ended.has_higher_ref() ? "true" : "false");
-    if (std::exchange(holds_peer_, false))
-        own->hold.on_facility(fty_event_retrieve_notify{});
+    if (own->hold.is_paused())
+        own->hold.end_pause();
     own->postponed_channels.drop(); // the postponed channels belong to media that have ended
     own->app_media.treat_next_as_new();
 

@@ -46,7 +46,6 @@ private:
 
     sip_channel& channel_;
     unpause own_;
-    bool holds_peer_ = false; // the peer hears music while the channel is paused
     uint16_t music_coder_ = 0;
 };
 

@@ -44,6 +44,7 @@ public:
     call_services(sip_client& client, sip_call& call) : client_(client), call_(call) {}
 
     void run(event facility);
+    void begin_pause();
 
 private:
     void on_ct_identify(fty_event_ct_identify& identify);
@@ -64,6 +65,8 @@ private:
 
     void on_hold_notification(event notification);
     void hold_or_retrieve(const event& facility);
+    bool has_media_to_describe() const;
+    void send_direction(sip_reinvite_reason reason);
     void retrieve_with_new_offer(const event& retrieve);
 
     bool prepare_transfer();
@@ -239,24 +242,43 @@ void call_services::on_hold_notification(event notification) {
 }
 
 void call_services::hold_or_retrieve(const event& facility) {
+    if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify>())
+        call_.app_media.end_silence();
     if (facility.is<fty_event_remote_retrieve>() && call_.app_media.type() == channels_type::remote)
         return retrieve_with_new_offer(facility);
-    if (call_.media.app().empty()) {
-        client_.note_function("facility", "No app channels for HOLD/RETRIEVE/NOTIFY signaling");
+    if (!has_media_to_describe())
         return call_.hold.on_facility(facility);
-    }
     const bool changes_nothing = facility.is<fty_event_retrieve_notify>() &&
                                  call_.hold.hold_notice() == notice::none &&
                                  call_.hold.mode() == sdp::direction::sendrecv;
     call_.hold.on_facility(facility);
-    if (changes_nothing)
+    if (changes_nothing || (facility.is<fty_event_retrieve_notify>() && call_.hold.is_paused()))
         return;
-    call_.media.renew_offer_direction();
     using enum sip_reinvite_reason;
-    call_.invites.send_again(facility.is<fty_event_remote_hold>()       ? hold
-                             : facility.is<fty_event_remote_retrieve>() ? retrieve
-                             : facility.is<fty_event_hold_notify>()     ? hold_notify
-                                                                        : retrieve_notify);
+    send_direction(facility.is<fty_event_remote_hold>()       ? hold
+                   : facility.is<fty_event_remote_retrieve>() ? retrieve
+                   : facility.is<fty_event_hold_notify>()     ? hold_notify
+                                                              : retrieve_notify);
+}
+
+bool call_services::has_media_to_describe() const {
+    if (!call_.media.app().empty())
+        return true;
+    client_.note_function("facility", "No app channels for HOLD/RETRIEVE/NOTIFY signaling");
+    return false;
+}
+
+void call_services::send_direction(sip_reinvite_reason reason) {
+    call_.media.renew_offer_direction();
+    call_.invites.send_again(reason);
+}
+
+void call_services::begin_pause() {
+    using enum sip_reinvite_reason;
+    const bool has_media = has_media_to_describe();
+    call_.hold.begin_pause();
+    if (has_media)
+        send_direction(client_.provider.settings.hold_notify_as_inactive ? hold : hold_notify);
 }
 
 // Media that end elsewhere may have changed during the hold, so the call layer must make a new
@@ -300,6 +322,11 @@ void call_services::send_notify(const sip_notify_request& notify) {
 }
 
 } // namespace
+
+void sip_hold_by_pause(sip_call& call) {
+    call.client()->note_function("facility");
+    call_services(*call.client(), call).begin_pause();
+}
 
 void sip_send_facilities(sip_call& call, const std::vector<event>& facilities) {
     sip_client& client = *call.client();

@@ -241,6 +241,24 @@ TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendonly");
 }
 
+// An H.323 phone without extended fast connect describes its new media only after the retrieval.
+TEST(sip_media, a_party_that_has_closed_its_media_can_retrieve_the_peer) {
+    for (const bool by_notice : {false, true}) {
+        SCOPED_TRACE(by_notice);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        app.send_media(media_of("G711A", proposal, channels_type::h323, 4002));
+        rig.peer_answers();
+        app.send_facility(by_notice ? event(fty_event_hold_notify{})
+                                    : event(fty_event_remote_hold{}));
+        app.send_media({.channels = packet_from_type(channels_type::remote), .command = select});
+        rig.peer_answers(by_notice ? "recvonly" : "inactive");
+        app.send_facility(by_notice ? event(fty_event_retrieve_notify{})
+                                    : event(fty_event_remote_retrieve{}));
+        EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send", "a=inactive"}), "a=sendrecv");
+    }
+}
+
 TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
     for (const char* still : {"sendonly", "inactive"}) {
         SCOPED_TRACE(still);

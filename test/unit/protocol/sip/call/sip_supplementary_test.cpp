@@ -26,6 +26,11 @@ struct talking_rig : sip_gateway_rig {
         peer_answers("inactive");
         app.send_facility(fty_event_remote_retrieve{});
     }
+    void end_pause() {
+        app.channel.send(channel_event_unpause{});
+        const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+        app.channel.send(channel_event_unpause_done{ref, record_of("G711A").encode()});
+    }
     void refer(const std::string& target) { request("REFER", {"Refer-To: " + target + "\r\n"}); }
     void dial_transferred() { // dials as the call layer does after a REFER
         const fty_event_ct_setup transfer{.id = app.last<fty_event_ct_initiate>().id};
@@ -428,6 +433,43 @@ TEST(sip_facility, a_hold_by_notice_follows_the_retrieval_before_it) {
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
 }
 
+// The client holds the call again before its last retrieval is complete.
+TEST(sip_facility, a_pause_during_an_offerless_invite_answers_with_a_hold) {
+    for (const bool peer_has_offered : {false, true}) {
+        talking_rig rig;
+        rig.app.send_media({.command = request});
+        if (peer_has_offered)
+            rig.peer_answers();
+        rig.app.channel.send(channel_event_pause{});
+        if (!peer_has_offered)
+            rig.peer_answers();
+        rig.pass(7 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "INVITE ACK");
+        EXPECT_EQ(direction_of(rig.last("ACK")), "sendonly");
+    }
+}
+
+// Neither hold can be sent before the retrieval. It must not follow later.
+TEST(sip_facility, a_hold_that_waits_ends_with_its_retrieval) {
+    for (const bool by_client : {false, true}) {
+        SCOPED_TRACE(by_client ? "a client of the peer's user" : "the other party");
+        talking_rig rig;
+        if (by_client) {
+            rig.begin_retrieval();
+            rig.app.channel.send(channel_event_pause{});
+        } else {
+            rig.app.send_media({.command = request});
+            rig.app.send_facility(fty_event_hold_notify{});
+            rig.app.channel.send(channel_event_pause{});
+            rig.app.send_facility(fty_event_retrieve_notify{});
+        }
+        rig.end_pause();
+        rig.peer_answers();
+        rig.peer_answers();
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    }
+}
+
 // The party that held the peer has transferred it, and the new party hasn't answered yet.
 TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     talking_rig rig;
@@ -466,6 +508,28 @@ TEST(sip_facility, a_phone_can_hold_and_retrieve_a_call_that_a_client_holds) {
                                           : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
         rig.request("ACK");
     }
+}
+
+// The other party retrieves the call, but a client of the peer's user still holds it.
+TEST(sip_facility, a_retrieval_does_not_open_the_media_of_a_paused_call) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("recvonly");
+    rig.app.channel.send(channel_event_pause{});
+    rig.peer_answers("recvonly");
+    std::ignore = rig.sent();
+    rig.app.send_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(rig.sent(), "");
+}
+
+TEST(sip_facility, the_other_party_still_holds_after_a_client_has_retrieved_the_call) {
+    talking_rig rig;
+    rig.app.channel.send(channel_event_pause{});
+    rig.peer_answers("recvonly");
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("recvonly");
+    rig.end_pause();
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
 }
 
 // The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
