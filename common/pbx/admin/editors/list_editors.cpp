@@ -348,8 +348,9 @@ packet submit_list(const admin_line& line) {
 
     // Select the object by its guid: it may have been renamed meanwhile. These forms neither create
     // nor rename objects.
-    form.update.guid = common["guid"].empty() ? "*" : common["guid"];
-    if (common["guid"].empty() && common.has("cn"))
+    const bool by_name = common["guid"].empty() || common["guid"].starts_with('*');
+    form.update.guid = by_name ? "*" : common["guid"];
+    if (by_name && common.has("cn"))
         form.update.cn = common["cn"];
 
     pbx_api& pbx = line.pbx();

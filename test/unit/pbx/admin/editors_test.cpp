@@ -327,7 +327,8 @@ TEST_F(admin_editors, obey_the_rights_of_their_user) {
     EXPECT_TRUE(str::contains(confined.command("submit-object /text b" + anna),
                               "error=\"Unsufficient rights\""));
     EXPECT_EQ(confined.command("submit-global"), "");
-    ASSERT_EQ(submit("submit-rights /cn all-objects /admin full /admin-node north"), form_done);
+    ASSERT_EQ(submit("submit-rights /cn all-objects /guid * /admin full /admin-node north"),
+              form_done);
     EXPECT_EQ(user("all-objects").record().admin_node, "");
 }
 
