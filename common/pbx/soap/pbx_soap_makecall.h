@@ -1,7 +1,7 @@
 // A call that a user's phone places for a SOAP application.
 #pragma once
 
-#include "common/pbx/routing/click_to_dial_call.h"
+#include "common/pbx/routing/automatic/click_to_dial_call.h"
 #include "common/pbx/soap/pbx_soap_user.h"
 #include "common/voip/fty_event.h"
 

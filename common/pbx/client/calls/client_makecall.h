@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/memory.h"
-#include "common/pbx/routing/click_to_dial_call.h"
+#include "common/pbx/routing/automatic/click_to_dial_call.h"
 
 namespace tarv_os {
 

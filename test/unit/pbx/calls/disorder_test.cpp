@@ -1,10 +1,10 @@
 // Phones, applications and administrators act at random, networks fail, and observers end calls
 // about which they are notified. Connected parties must hear each other. After all have hung up, no
 // object may be left.
+#include "common/pbx/routing/automatic/wakeup_clock.h"
 #include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
-#include "common/pbx/routing/wakeup_clock.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/watch/monitors.h"
 #include "test/unit/pbx/calls/office.h"

@@ -1,7 +1,7 @@
 // Park and pickup, and wake-up calls.
+#include "common/pbx/routing/automatic/wakeup_clock.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
-#include "common/pbx/routing/wakeup_clock.h"
 #include "test/unit/pbx/calls/office.h"
 
 using namespace tarv_os;

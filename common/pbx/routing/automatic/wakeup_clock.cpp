@@ -1,8 +1,8 @@
-#include "common/pbx/routing/wakeup_clock.h"
+#include "common/pbx/routing/automatic/wakeup_clock.h"
 
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
-#include "common/pbx/routing/pbx_automatic_call.h"
+#include "common/pbx/routing/automatic/pbx_automatic_call.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/pbx_user.h"

@@ -1,4 +1,4 @@
-#include "common/pbx/routing/click_to_dial_call.h"
+#include "common/pbx/routing/automatic/click_to_dial_call.h"
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"

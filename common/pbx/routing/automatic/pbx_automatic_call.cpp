@@ -1,4 +1,4 @@
-#include "common/pbx/routing/pbx_automatic_call.h"
+#include "common/pbx/routing/automatic/pbx_automatic_call.h"
 
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
