@@ -41,17 +41,10 @@ static std::array<ip4_addr, 2> dns_in_order(ip4_addr primary, ip4_addr secondary
 
 void interface_setup::set_dns(ip4_addr primary, ip4_addr secondary) {
     dns_ = dns_in_order(primary, secondary);
-    dns_from_ = 0;
+    dns_learned_ = true;
     const char* instance = s_.stack.owner()->instance_name();
     store_ip_variable(instance, "DNS0", dns_[0].str());
     store_ip_variable(instance, "DNS1", dns_[1].str());
-}
-
-void interface_setup::use_dns_of(const ethif& lan, const ethif_config& config) {
-    if (config.host_dhcp)
-        return;
-    set_dns(config.dns, config.dns2);
-    dns_from_ = lan.index;
 }
 
 void interface_setup::add_route_list(int if_num, str::view routes, const char* owner) {
@@ -74,24 +67,25 @@ bool interface_setup::try_reconfigure(ethif& lan, const ethif_config& config) {
            lan.reconfigure(config);
 }
 
-// The DNS servers are those of one interface. If it has none left, another one takes its place.
-void interface_setup::update_dns(const ethif& lan, const ethif_config& config) {
-    const bool changes_own =
-        dns_from_ == lan.index && dns_ != dns_in_order(config.dns, config.dns2);
-    if (!dns_[0] || changes_own)
-        use_dns_of(lan, config);
-    if (!changes_own)
+// The DNS servers are those of the first interface whose configuration has some, as after a
+// restart. Servers learned from a lease or a link stay.
+void interface_setup::update_dns(const ethif_config& changed) {
+    if (dns_[0] && dns_learned_)
         return;
-    for (const ethif* other : s_.table.lans())
-        if (const ethif_config& line = *s_.config.find_ethif(other->name);
-            !dns_[0] && (line.dns || line.dns2))
-            use_dns_of(*other, line);
+    std::array<ip4_addr, 2> configured;
+    for (const ethif* lan : s_.table.lans())
+        if (const ethif_config& line = *s_.config.find_ethif(lan->name);
+            !configured[0] && !line.host_dhcp)
+            configured = dns_in_order(line.dns, line.dns2);
+    if (configured != dns_ || (!dns_[0] && !changed.host_dhcp))
+        set_dns(configured[0], configured[1]);
+    dns_learned_ = false;
 }
 
 void interface_setup::set_up(ethif& lan, const ethif_config& config) {
     if (config.addr)
         set_address(lan, config.addr, config.mask);
-    update_dns(lan, config);
+    update_dns(config);
     add_route_list(lan.index, config.rt, lan.name.c_str());
     lan.use_multicast(!config.mcast     ? multicast_mode::off
                       : config.bc_mcast ? multicast_mode::as_broadcast

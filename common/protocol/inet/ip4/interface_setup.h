@@ -44,15 +44,14 @@ private:
     void set_up(ethif& lan, const ethif_config& config);
     void set_address(ethif& lan, ip4_addr addr, ip4_addr mask);
     void forget_address(ethif& lan);
-    void use_dns_of(const ethif& lan, const ethif_config& config);
-    void update_dns(const ethif& lan, const ethif_config& config);
+    void update_dns(const ethif_config& changed);
     void forget_lease(ethif& lan);
     void use_lease(ethif& lan);
 
     services s_;
     ppp_factory* ppp_; // null on a device without PPP
     std::array<ip4_addr, 2> dns_;
-    int dns_from_ = 0; // index of the LAN whose configuration has the DNS servers, or 0
+    bool dns_learned_ = false; // false if the DNS servers are those of the configuration
 };
 
 } // namespace tarv_os
