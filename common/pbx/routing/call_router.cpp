@@ -46,14 +46,14 @@ route_result call_router::call_tone_source(pbx_connector_api& leg, sig_event_set
     if (!source)
         return route_result::refused(cause_resource_unavailable);
     return call_for_media(leg, [&](pbx_connector_api& caller) {
+        pbx_user* const built_in_source = pbx_.users().find(built_in::moh);
         pbx_connector_api* placed =
-            place_leg(pbx_, &caller, {.sig = *source, .user = pbx_.users().find(built_in::moh)},
-                      {std::move(setup)});
+            place_leg(pbx_, &caller, {.sig = *source, .user = built_in_source}, {std::move(setup)});
         if (placed)
             placed->marks().plays_tone = true;
         if (placed && object) {
-            placed->parties().own.cn = object->address().cn;
-            placed->parties().own.dn = object->address().dn;
+            placed->parties().own = object->address();
+            placed->parties().own.number = user_seen_by(*object, built_in_source).number;
         }
         return result_of(placed);
     });

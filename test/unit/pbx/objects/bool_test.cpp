@@ -203,7 +203,7 @@ TEST_F(pbx_bool_object, keeps_a_transferred_caller_until_its_announcement_ends) 
         source->answer();
         EXPECT_TRUE(talk.called->closed());
         EXPECT_TRUE(talk.caller->reconnected_with(*source));
-        EXPECT_EQ(leg_of("anna").parties().remote.cn, "night");
+        EXPECT_TRUE(leg_of("anna").parties().remote.equal(user("night").address()));
         source->hang_up();
         EXPECT_TRUE(talk.caller->closed());
     }
