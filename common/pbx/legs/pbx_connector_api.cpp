@@ -31,7 +31,7 @@ void pbx_connector_api::end() {
     if (std::exchange(ended_, true))
         return;
     released_ = true;
-    release_peers(*this, {});
+    release_peers(*this, {.cause = state_.cause()});
     links_.leave_all();
     media_.leave();
     owner_.leave();

@@ -34,6 +34,7 @@ public:
 
 private:
     void on_xmit(event& e) override {
+        state().update(e, std::nullopt); // keeps the cause for the parked party
         if (e.is<sig_event_disc, sig_event_rel>())
             end();
     }

@@ -388,6 +388,22 @@ TEST_F(pbx_soap, a_mobile_is_called_for_a_user_without_a_phone) {
     EXPECT_TRUE(bob.call());
 }
 
+TEST_F(pbx_soap, the_party_of_a_parked_call_or_a_mobile_gets_the_given_cause) {
+    const conversation talk = connect(bob, "10", anna);
+    const std::string parked = ask("UserPark", tag("call", polled_call()));
+    app.call("UserClear", tag("call", parked) + "<cause>21</cause>");
+    EXPECT_EQ(talk.caller->cause(), 21);
+    poll();
+
+    const pbx_phone line = add_gateway();
+    put_user("mob", "8", {"<pseudo type='mobility'/>"});
+    put_user("mia", "60", {"<fork e164='0171' hw='cell' mobility='mob'/>"});
+    watch("mia");
+    const conversation at_mobile = connect(carol, "60", line);
+    app.call("UserClear", tag("call", polled_call()) + "<cause>21</cause>");
+    EXPECT_EQ(at_mobile.caller->cause(), 21);
+}
+
 TEST_F(pbx_soap, the_calls_of_a_transfer_are_shown_on_request) {
     const std::string of_bob = ask("UserInitialize", session + "<user>bob</user><xfer>true</xfer>");
     const conversation talk = connect(anna, "20", bob);
