@@ -177,8 +177,8 @@ void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
         if (!is_line)
             owner_.indicate_off(*this);
         owner_.indicate_on(*this);
-    } else if (has_new_party && !repeat) {
-        owner_.indicate_on(*this);
+    } else {
+        repeat |= has_new_party;
     }
     if (repeat)
         owner_.indicate_on(*this);
