@@ -115,7 +115,8 @@ void add_parties(query_text& query, const relay_connector& a, const relay_connec
     query.add_url("div_url", a.div_url);
     query.add_number("dst_cgpn", b.local);
     query.add_number("dst_dgpn", b.diverting);
-    query.add_number("dst_cdpn", b.remote);
+    // A transfer to an unknown party leaves only the mark of a withheld number.
+    query.add_number("dst_cdpn", b.remote.is_restricted() ? b.remote.if_digits() : b.remote);
     query.add_name("dst_name", b.src_name);
     query.add_url("dst_url", b.url);
     query.add_name("src_reg_name", a.reg_name);

@@ -57,6 +57,11 @@ TEST(relay_transfer, a_withheld_party_that_another_system_connects_is_not_named)
     const auto& complete = caller->last<fty_event_ct_complete>();
     EXPECT_EQ(complete.redirection, fty_party());
     EXPECT_FALSE(complete.redirection_info);
+
+    callee->send_facility(fty_event_ct_complete{});
+    rig.relay.recorded();
+    callee->hang_up();
+    EXPECT_FALSE(str::contains(rig.relay.recorded(), "&dst_cdpn="));
 }
 
 TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
