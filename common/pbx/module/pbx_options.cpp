@@ -79,14 +79,15 @@ void pbx_options::read(arguments args) {
             store_password(variable, password);
 }
 
-void pbx_options::store_password(const char* variable, std::string_view password) const {
+bool pbx_options::store_password(const char* variable, std::string_view password) const {
     const char* instance = pbx_.module().instance_name();
     if (!the_vars || password == hidden_password)
-        return;
+        return false;
     if (password.empty())
         the_vars->remove(instance, variable);
     else
         the_vars->create(instance, variable, -1, password, vars_type::password);
+    return true;
 }
 
 uint32_t pbx_options::default_rights() const {
@@ -147,10 +148,10 @@ packet pbx_options::form_command(serial& requester, arguments words, admin_level
 
 void pbx_options::form_option_unknown(arguments group, config_lines&) {
     for (const password_field& field : password_fields)
-        if (str::view(group[0] + 1) == field.name)
-            store_password(field.variable, group.size() > 1 ? str::url_decode(group[1]) : "");
-    if (str::view(group[0]) == "/slave-pwd")
-        pbx_.peers().slave_password_changed();
+        if (str::view(group[0] + 1) == field.name &&
+            store_password(field.variable, group.size() > 1 ? str::url_decode(group[1]) : "") &&
+            str::view(field.variable) == slave_password_variable)
+            pbx_.peers().slave_password_changed();
 }
 
 packet pbx_options::xml_info(arguments words) {

@@ -31,7 +31,8 @@ private:
     void dyn_config_changed() override { changed_dynamically_(); }
 
     void write_state(xml_io& form, xml_io::index info) const;
-    void store_password(const char* variable, std::string_view password) const;
+    // Returns false for the stars that a form shows instead of the stored password.
+    bool store_password(const char* variable, std::string_view password) const;
     uint32_t default_rights() const;
 
     pbx_api& pbx_;

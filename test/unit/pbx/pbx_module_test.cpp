@@ -180,9 +180,13 @@ TEST(pbx_peers, a_slave_registers_its_location_at_its_master) {
     master.stack().unregister(reference);
     EXPECT_EQ(master.pbx().users().find_domain("north.example"), nullptr);
 
-    const char* const form[] = {"form", "/slave-pwd", "new%20secret"};
-    slave.pbx().admin_cmd(slave.log(), form, admin_level::none);
-    serial_queue_run();
+    std::ignore = upstream.received();
+    for (const char* typed : {"new%20secret", "********"}) { // the stars keep the password
+        const char* const form[] = {"form", "/slave-pwd", typed};
+        slave.pbx().admin_cmd(slave.log(), form, admin_level::none);
+        serial_queue_run();
+    }
+    EXPECT_EQ(upstream.received(), "RAS_UPDATE_KEY");
     EXPECT_EQ(byte_view(upstream.last<ras_event_update_key>().key.view()).characters(),
               "new secret");
 
