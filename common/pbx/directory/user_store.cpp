@@ -267,7 +267,7 @@ void user_store::write_own(const pbx_user& user, user_record changed,
     if (!connected() || user.is_reserved() || pending_.is_being_deleted(key_of(user)))
         return take_effect();
     const user_record& before = latest(user);
-    changed.devices = devices_held(before);
+    changed.devices = devices_held(changed);
     write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(changed.cn),
                                                   .mods = changed.write(&before)},
            .cn = changed.cn,

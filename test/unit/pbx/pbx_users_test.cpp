@@ -332,6 +332,18 @@ TEST(pbx_users, lose_no_overlapping_changes) {
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
 }
 
+TEST(pbx_users, keep_devices_that_a_change_of_their_own_adds) {
+    pbx_rig rig;
+    rig.put_user("anna", "10", {"<user/>", "<device hw='desk'/>"});
+    rig.user("anna").rewrite([](user_record& record) {
+        record.devices.push_back({.hw = "home"});
+        return true;
+    });
+    serial_queue_run();
+    for (const char* device : {"anna", "desk", "home"})
+        EXPECT_EQ(rig.pbx().users().find_user_by_device(device), &rig.user("anna")) << device;
+}
+
 // While an administrator's change is being read, Anna adds a profile, and an observer adds a
 // contact to this profile.
 TEST(pbx_users, keep_changes_made_while_older_ones_are_read) {

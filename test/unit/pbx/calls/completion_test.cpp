@@ -11,9 +11,13 @@ enum class keeps_call : bool { no, yes };
 struct completion_office : office {
     fake_call_ptr ask(const char* target, bool no_reply = false,
                       keeps_call retain = keeps_call::yes) const {
-        return anna.request(target, fty_event_cc_request{no_reply, sig_party::from_text("10"),
-                                                         sig_party::from_text(target), id,
-                                                         retain == keeps_call::yes});
+        return ask_from(anna, target, no_reply, retain);
+    }
+    fake_call_ptr ask_from(const pbx_phone& phone, const char* target, bool no_reply,
+                           keeps_call retain) const {
+        return phone.request(target, fty_event_cc_request{no_reply, sig_party::from_text("10"),
+                                                          sig_party::from_text(target), id,
+                                                          retain == keeps_call::yes});
     }
     // Returns the events received, including those caused by the last change.
     static std::string received(const fake_call_ptr& request) {
@@ -109,6 +113,21 @@ TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
 
     rig.ask("20", true, keeps_call::no)->hang_up();
     rig.wait(3600);
+    rig.expect_no_completion_left();
+}
+
+TEST(pbx_completion, calls_only_that_phone_of_the_user_which_asked) {
+    completion_office rig;
+    rig.put_user("anna", "10", {"<user/>", "<device hw='home'/>", "<device hw='car'/>"});
+    const pbx_phone home = rig.register_phone("home"), car = rig.register_phone("car");
+    const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
+    rig.ask_from(home, "20", false, keeps_call::no)->hang_up();
+    bobs_call.caller->hang_up();
+    run_for(1);
+    EXPECT_FALSE(rig.anna.call() || car.call());
+    const fake_call_ptr notification = home.call();
+    ASSERT_TRUE(notification);
+    notification->hang_up();
     rig.expect_no_completion_left();
 }
 
