@@ -118,18 +118,16 @@ void dectmaster_radio_call::serial_event(serial* sender, event& e) {
 
     auto* disc = e.as<sig_event_disc>();
     auto* rel = e.as<sig_event_rel>();
-    if (cause_ie* cause = disc  ? &disc->cause
-                          : rel ? &rel->cause
-                                : nullptr;
-        cause && cause->value() == cause_call_rejected) {
-        *cause = master_.options.rejected_cause();
-        if (call())
-            call()->legs.handset_refuses_at(*this);
-    }
-    if (disc)
-        disconnected_with_ = disc->cause;
     if (rel && rel->cause.empty())
         rel->cause = disconnected_with_;
+    cause_ie* const cause = disc ? &disc->cause : rel ? &rel->cause : nullptr;
+    // Radios that don't know all handsets report a refusal as a normal end.
+    if (cause && call() && (cause->is(cause_normal) || cause->is(cause_call_rejected)))
+        call()->legs.handset_refuses_at(*this);
+    if (cause && cause->is(cause_call_rejected))
+        *cause = master_.options.rejected_cause();
+    if (disc)
+        disconnected_with_ = disc->cause;
     if (call() && e.is<sig_event_alert>())
         call()->legs.handset_rings_at(*this);
     if (call() && e.is<sig_event_conn>())

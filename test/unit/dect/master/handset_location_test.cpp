@@ -268,7 +268,8 @@ TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_r
 }
 
 TEST(handset_locations, a_moving_handset_can_refuse_a_call_but_its_new_radio_cannot) {
-    for (const bool user_refuses : {true, false}) {
+    for (const auto& [user_refuses, cause] :
+         {std::pair(true, cause_normal), {true, cause_call_rejected}, {false, cause_normal}}) {
         dect_call_rig rig;
         rig.locate(rig.kitchen);
         const fake_call_ptr pbx = rig.call_handset(), kitchen = rig.ringing_at(rig.kitchen);
@@ -277,8 +278,7 @@ TEST(handset_locations, a_moving_handset_can_refuse_a_call_but_its_new_radio_can
         rig.kitchen.send(location_cancel_confirm{.ipei = rig.ipei});
         const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
         ASSERT_TRUE(lobby);
-        (user_refuses ? kitchen : lobby)
-            ->send(sig_event_disc{.cause = cause_ie::of(cause_call_rejected)});
+        (user_refuses ? kitchen : lobby)->send(sig_event_disc{.cause = cause_ie::of(cause)});
         EXPECT_TRUE(lobby->is_over());
         EXPECT_EQ(kitchen->is_over(), user_refuses);
         EXPECT_EQ(pbx->is_over(), user_refuses);
