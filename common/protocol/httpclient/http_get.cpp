@@ -90,7 +90,7 @@ void http_get::on_connected(socket_event_connect_complete& e) {
 bool http_get::matches(const route& way) const {
     return !closed_ && response_.status == 0 && !link_.last_response && !link_.shutdown_sent &&
            !link_.peer_closed && !route_.proxy && !way.proxy && route_.https == way.https &&
-           route_.server == way.server;
+           route_.server == way.server && route_.unchecked == way.unchecked;
 }
 
 // ---- Sending

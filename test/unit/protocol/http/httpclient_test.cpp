@@ -210,6 +210,19 @@ TEST_F(http_client, sends_nothing_to_a_server_with_another_name) {
     }
 }
 
+TEST_F(http_client, checks_certificates_again_once_the_setting_asks_for_it) {
+    box.certificate_name = "a.example";
+    start_client("PC PC DNS /tls-unchecked");
+    fetcher user;
+    user.get("https://b.example:81/");
+    played.read();
+    serve(ok_empty);
+    EXPECT_EQ(user.received(), "200:.");
+    const char* checked[] = {"CLIENT", "0", "PC", "PC", "DNS"};
+    module::find("httpclient_cfg")->update(checked, *client);
+    EXPECT_EQ(user.get("https://b.example:81/"), "502:.");
+}
+
 TEST_F(http_client, sends_credentials_only_to_their_servers) {
     start_client("PC PC DNS /proxy p.example /proxy-port 81");
     command(
