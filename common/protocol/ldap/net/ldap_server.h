@@ -17,6 +17,7 @@ struct ldap_mapping {
     std::string password;
 
     bool has_name(std::string_view name) const { return name == outer_name || name == inner_name; }
+    friend bool operator==(const ldap_mapping&, const ldap_mapping&) = default;
 };
 
 // Listens while it has a mapping, and owns the sessions of its peers.
@@ -25,7 +26,8 @@ public:
     ldap_server(const serial& module, ldap_store& store, ldap_transports& transports);
     ~ldap_server() override;
 
-    // Sessions survive a change of the password, but end with their mapping.
+    // Sessions end when their mapping changes: their clients must bind again, with the new
+    // password.
     void map(const serial* sender, const ldap_event_server_map_dn& e);
 
     // ---- For its sessions

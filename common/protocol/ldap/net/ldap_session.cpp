@@ -14,8 +14,7 @@ ldap_session::ldap_session(ldap_server& server, ldap_transports& transports)
 }
 
 bool ldap_session::may_stay_with(const ldap_mapping& mapping) const {
-    return !bound_by_ ||
-           (bound_by_->inner_name == mapping.inner_name && bound_by_->user == mapping.user);
+    return !bound_by_ || *bound_by_ == mapping;
 }
 
 void ldap_session::end() {

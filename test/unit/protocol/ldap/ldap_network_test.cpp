@@ -90,14 +90,18 @@ TEST_F(ldap_network, only_accounts_with_the_right_password_may_bind) {
     }
 }
 
-TEST_F(ldap_network, the_server_runs_only_while_it_has_a_password) {
+TEST_F(ldap_network, the_server_admits_only_its_current_password) {
     directory_user user(client, {.addr = server_addr}), late(client, {.addr = server_addr});
     ASSERT_EQ(user.bind(account, "secret"), 0u);
-    offer("changed");
+    offer("secret");
     EXPECT_EQ(user.names("(cn=a*)"), "Anna");
-
-    offer("");
+    offer("changed");
     EXPECT_EQ(user.next<ldap_event_disconnected>().reason, 52u);
+
+    directory_user returned(client, {.addr = server_addr});
+    ASSERT_EQ(returned.bind(account, "changed"), 0u);
+    offer("");
+    EXPECT_EQ(returned.next<ldap_event_disconnected>().reason, 52u);
     EXPECT_EQ(late.request<ldap_event_disconnected>(ldap_event_bind{account, "changed"}).reason,
               52u);
     EXPECT_EQ(server_tcp.socket_count() + server_tls.socket_count() + client_tcp.socket_count(),
