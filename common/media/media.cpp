@@ -51,7 +51,9 @@ public:
                                    socket_option::priority0;
         if (!rtp_chksum_)
             services_.socket_options |= socket_option::no_chksum;
-        return services_.socket_options == before;
+        const bool changed = before && services_.socket_options != before;
+        reset_required |= changed;
+        return !changed;
     }
 
     serial* get_serial() override { return this; }

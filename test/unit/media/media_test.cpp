@@ -58,6 +58,8 @@ TEST(media_module, finds_the_services_of_its_channels) {
     const char* const checksums[] = {"M", "0", "/rtp-chksum"};
     EXPECT_EQ(kind.update(checksums, *media), nullptr); // open sockets keep the old option
     EXPECT_EQ(kind.update(checksums, *media), media.get());
+    EXPECT_EQ(user.command(module, "xml-info"),
+              "<info stun=\"\" rtp-chksum=\"true\" reset=\"true\"/>");
     initialize();
     EXPECT_EQ(services_used.socket_options, 0x80081);
 }
