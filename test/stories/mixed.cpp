@@ -113,8 +113,10 @@ private:
         carl_->pick_up(*at_carls_);
     }
     void carl_calls() {
-        tell("carl calls anna");
-        at_carls_ = &carl_->dial("10");
+        // The H.323 phone would offer only SRTP, which not every SIP phone has.
+        const bool offers = annas_audio_.srtp || !one_in(3);
+        tell(lib_string("carl calls anna%s", offers ? "" : ", without an offer"));
+        at_carls_ = &carl_->dial("10", offers);
         follow(5);
         at_annas_ = &anna_->accept();
         at_annas_->channel.send(channel_event_init{annas_audio_});

@@ -58,11 +58,11 @@ public:
         registrar.cseq = ++last_number_;
         send(registrar.request("REGISTER", {.headers = "Expires: 3600\r\n"}));
     }
-    call& dial(const std::string& number) {
+    call& dial(const std::string& number, bool with_offer = true) {
         call& made = add_call(stage::calls);
         made.peer = new_peer(lib_string("%s%u", name_, made.number), number + "@pbx.example");
         made.peer.cseq = first_cseq(made);
-        offer(made);
+        invite(made, with_offer);
         return made;
     }
     call* ringing() {

@@ -14,6 +14,7 @@ call_media h323_channel::with_pending(call_media user) {
 h323_media_message h323_channel::setup_faststart(call_media user) {
     if (state_ != state::init)
         return {};
+    owes_offer_ = user.command == channels_command::request;
     h323_media_message setup = fast_connect_.setup(with_pending(std::move(user)));
     state_ = state::fast_start;
     pause_progress();
@@ -38,10 +39,13 @@ h323_media_message h323_channel::local_channels(call_media user) {
 h323_media_message h323_channel::user_channels_command(call_media user) {
     if (state_ == state::init)
         return local_channels(std::move(user));
-    if (session_.uses_efc() || local_.is_transit())
+    if (session_.uses_efc() || local_.is_transit()) {
         fast_connect_.command(user);
-    else if (state_ == state::agreeing && !follow_other_leg(user))
+    } else if (state_ == state::agreeing && !follow_other_leg(user)) {
         session_.adopt_late_capabilities(user.channels);
+        owes_offer_ |= user.command == channels_command::request;
+        seek_offer();
+    }
     return complete_message({});
 }
 
@@ -172,12 +176,18 @@ void h323_channel::h245_recv(packet_list messages) {
             if (outcome == h245_session::outcome::peer_pauses)
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);
+            if (outcome == h245_session::outcome::selected && std::exchange(owes_offer_, false) &&
+                local_.awaits_address()) {
+                selected.command = channels_command::proposal;
+                other_leg_has_asked_ = true;
+            }
             if (outcome != h245_session::outcome::media_changed)
                 call_.deliver(sig_event_channels{std::move(selected)});
             if (outcome == h245_session::outcome::peer_pauses)
                 session_.pause_for_peer();
         }
         pause_progress();
+        seek_offer();
     }
     session_.transit.send();
 }

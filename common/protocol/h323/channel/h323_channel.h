@@ -121,6 +121,8 @@ private:
     void adopt_descriptor(const packet& descriptor);
     bool follow_other_leg(const call_media& user); // false if there are no new media
     bool follow_answer(const call_media& user);    // false if there are no new media
+    void seek_offer();                       // does nothing unless the other leg waits for one
+    void keep_channels(const packet& media); // for new media of the other leg
     bool has_other_legs_media() const;
     bool is_where_it_was(const channels& descriptor) const;
     bool keeps_channels_for(const channels& offer) const;
@@ -162,6 +164,7 @@ private:
     unpause_state unpause_;
     // The other leg has asked for an offer, so its answer may contain new media.
     bool other_leg_has_asked_ = false;
+    bool owes_offer_ = false; // it has asked before the peer's media were known
     packet_list other_items_; // received with the other channel's description
     channels_command restart_command_ = channels_command::none;
 };

@@ -104,6 +104,15 @@ channels local_media::read(const packet& descriptor) const {
     return media;
 }
 
+void local_media::assume_codecs_of(const channels& peer) {
+    constexpr uint16_t packet_time = 20;
+    own_ = {.type = channels_type::remote, .coders = peer.coders};
+    for (coder_entry& entry : own_.coders)
+        entry.xmit = packet_time;
+    addr_fixed_ = false;
+    transport_ = {.addr = signaling_addr_};
+}
+
 void local_media::use_exclusive_coder() {
     own_ = {.type = channels_type::relay,
             .coders = {{.coder = general_.coder, .xmit = general_.frame, .recv = general_.frame}}};

@@ -71,6 +71,9 @@ public:
     // Reads a descriptor of the call layer, without codecs that H.323 can't name.
     channels read(const packet& descriptor) const;
     void set_own(const packet& descriptor) { own_ = read(descriptor); }
+    // Assumes that the other leg supports the peer's codecs. Its address follows later.
+    void assume_codecs_of(const channels& peer);
+    bool awaits_address() const { return !own_.coders.empty() && !transport_.rtp_port; }
     void use_exclusive_coder(); // our only capability is then the codec of the settings
     // Applies the settings, and adds our addresses, keys and ICE data. In mode remote, the
     // capabilities are those of the other leg's peer, and stay as they are.

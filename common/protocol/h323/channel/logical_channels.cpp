@@ -263,6 +263,11 @@ void logical_channels::send_olc_ack(uint16_t number) {
     }
 }
 
+void logical_channels::answer_peer() {
+    if (const auto number = std::exchange(peer_unanswered_, {}))
+        send_olc_ack(*number);
+}
+
 void logical_channels::recv_clc(uint16_t number) {
     received_channels_.erase(number);
     if (peer_unanswered_ == number)

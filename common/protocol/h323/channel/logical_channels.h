@@ -85,6 +85,7 @@ public:
     // Returns true if the message has a media key.
     bool accept(const h245_open_channel& channel, const h245_media& media);
     void recv_clc(uint16_t number);
+    void answer_peer(); // call this when we have a port
 
 private:
     using numbers = std::map<uint16_t, bool>; // by channel number; true: closing was requested

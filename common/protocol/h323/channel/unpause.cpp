@@ -16,6 +16,7 @@ void h323_channel::pause(channel_event_pause& e) {
     unpause_ = {};
     other_items_ = {};
     pending_.reset();
+    owes_offer_ = false;
     running_.pause();
     media_close();
     if (session_.where() == phase::restarting)
@@ -110,8 +111,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     if (descriptor.coders.empty() || !(answers || user.command == proposal))
         return false;
     if (pauses || keeps_channels_for(descriptor)) {
-        local_.set_own(user.channels);
-        session_.media.complete_capabilities();
+        keep_channels(user.channels);
         if (!answers)
             call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
     } else {
@@ -126,10 +126,31 @@ bool h323_channel::follow_answer(const call_media& user) {
         return false;
     const channels descriptor = local_.read(user.channels);
     const bool is_settled = session_.media.selected().audio.coder;
-    if (!descriptor.coders.empty() && (is_settled || !is_where_it_was(descriptor)) &&
-        !keeps_channels_for(descriptor))
+    if (descriptor.coders.empty())
+        return true;
+    if (!keeps_channels_for(descriptor) && (is_settled || !is_where_it_was(descriptor)))
         move_to(user.channels);
+    else if (local_.awaits_address())
+        keep_channels(user.channels);
     return true;
+}
+
+// The other leg may want an offer before it has described its media. But a peer that uses H.245
+// gives its address only when a channel to it opens. So this opens one, in a codec of the peer. The
+// peer's own channel waits for the other leg's answer.
+void h323_channel::seek_offer() {
+    const channels* peer = session_.capabilities().peer();
+    if (!owes_offer_ || !peer || peer->coders.empty() || session_.where() != phase::waiting ||
+        local_.mode() != media_mode::remote || !local_.own().coders.empty())
+        return;
+    local_.assume_codecs_of(*peer);
+    session_.enter(phase::opening);
+}
+
+void h323_channel::keep_channels(const packet& media) {
+    local_.set_own(media);
+    session_.media.complete_capabilities();
+    session_.media.answer_peer();
 }
 
 bool h323_channel::has_other_legs_media() const {
@@ -138,7 +159,7 @@ bool h323_channel::has_other_legs_media() const {
 
 bool h323_channel::is_where_it_was(const channels& descriptor) const {
     const coder_entry &before = local_.own().coders.front(), &now = descriptor.coders.front();
-    return now.addr == before.addr && now.port == before.port;
+    return local_.awaits_address() || (now.addr == before.addr && now.port == before.port);
 }
 
 // A phone without H.245 can't be notified of new media, so its channels stay.

@@ -234,6 +234,32 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_connect_also_after_a_pause) {
         }
 }
 
+// A conference answers its caller first, and then asks for an offer to pass on to its device.
+TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
+    for (const uint32_t options : kinds_of_call) {
+        SCOPED_TRACE(lib_string("options %x", options));
+        sip_meets_h323 box(options);
+        box.phone_call(box.phone_line.new_call(with_channel::yes))
+            .send(sig_event_setup{
+                .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+        app_call& room = box.trunk.accept();
+        room.send(sig_event_conn{
+            .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
+        room.send(sig_event_channels{{.command = channels_command::request, .channel = -1}});
+        const call_media offer = room.last<sig_event_channels>().media;
+        EXPECT_EQ(offer.command, channels_command::proposal);
+
+        channels device = channels::decode(offer.channels);
+        ASSERT_FALSE(device.coders.empty());
+        device.set_media_addr(box.sip.peer.addr.addr, 6000, 0);
+        room.send(sig_event_channels{{device.encode(), channels_command::select, -1}});
+        const auto& phone = box.phone->last<sig_event_media_info>();
+        EXPECT_EQ(phone.remote_port, 6000);
+        EXPECT_EQ(channels::decode(offer.channels).coders[0].port, phone.local_port);
+        hang_up(box.rig, room, *box.phone);
+    }
+}
+
 // The answer may have another address than the ringing: announcements can come from a server, and
 // an unanswered call can be forwarded to another phone.
 TEST(h323_media, an_h323_phone_follows_an_answer_from_another_address) {
