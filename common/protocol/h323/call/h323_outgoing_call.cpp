@@ -72,8 +72,13 @@ h323_call_state h323_outgoing_call::give_up() {
     return next;
 }
 
+// Whether the call layer's event must wait until the call has a connection.
+static bool needs_connection(const call_input& in) {
+    return in.is<sig_event_setup, sig_event_channels, sig_event_user_info, sig_event_facility>();
+}
+
 h323_call::verdict h323_outgoing_call::in_outgoing_admission(call_input& in) {
-    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info, sig_event_facility>())
+    if (needs_connection(in))
         return defer(in);
     if (in.is(q931_type::facility))
         return state();
@@ -99,7 +104,7 @@ h323_call::verdict h323_outgoing_call::in_outgoing_admission(call_input& in) {
 }
 
 h323_call::verdict h323_outgoing_call::in_admission_incomplete(call_input& in) {
-    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info, sig_event_facility>())
+    if (needs_connection(in))
         return defer(in);
     if (in.is<sig_event_info>()) {
         admission().send_arq();
@@ -119,7 +124,7 @@ h323_call::verdict h323_outgoing_call::in_admission_incomplete(call_input& in) {
 }
 
 h323_call::verdict h323_outgoing_call::in_connecting(call_input& in) {
-    if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info, sig_event_facility>())
+    if (needs_connection(in))
         return defer(in);
     if (in.is<sig_event_ll_conn>())
         return h323_call_state::call_initiated;
