@@ -1,4 +1,5 @@
 #include "common/os/debug.h"
+#include "common/voip/ras_event.h"
 #include "test/script_form.h"
 
 #include <cstring>
@@ -138,6 +139,13 @@ static void remark_event(const char* object, const event& e) {
                : lib_string("came: <chk obj=\"%s\"><ev>%s</ev></chk>", object, element));
 }
 
+// The bytes that an event carries. Traces leave out secret ones, but the author of a script needs
+// them to find a difference.
+static const packet* payload_of(const event& e) {
+    const auto* secret = e.as<ras_event_tarvelonics_data>();
+    return secret ? &secret->data : e.data();
+}
+
 static void report_difference(const test_object& object, const event& came, const event& expected,
                               const char* difference) {
     debug::printf("%s: event compare failed, received event and read event from test script:",
@@ -151,8 +159,9 @@ static void report_difference(const test_object& object, const event& came, cons
     debug::printf("difference: %s", difference);
     remark_event(object.name(), came);
     remark(lib_string("difference: %s", difference));
-    if (came.data() && expected.data() && !came.data()->equal(*expected.data()))
-        remark_first_difference(expected.data()->str(), came.data()->str());
+    const packet *expected_bytes = payload_of(expected), *came_bytes = payload_of(came);
+    if (came_bytes && expected_bytes && !came_bytes->equal(*expected_bytes))
+        remark_first_difference(expected_bytes->str(), came_bytes->str());
 }
 
 void test_object::event_sent(serial& receiver, serial& sender, event& e) {

@@ -1,5 +1,6 @@
 #include "test/doubles/test_serial.h"
 
+#include "common/voip/ras_event.h"
 #include "test/script_form.h"
 #include "test/unit/script_run.h"
 
@@ -30,6 +31,16 @@ public:
 };
 module_of<parrot> parrot_kind("test_parrot");
 
+// Sends a message with a zero byte, which no script can write.
+class whisperer final : public tested_module {
+public:
+    using tested_module::tested_module;
+    void serial_event(serial* sender, event&) override {
+        send(*sender, ras_event_tarvelonics_data{.data = packet(std::string_view("ab", 3))});
+    }
+};
+module_of<whisperer> whisperer_kind("test_whisperer");
+
 } // namespace
 
 TEST(test_serial, exchanges_events_with_modules_as_their_user_or_not) {
@@ -57,4 +68,15 @@ TEST(test_serial, deletes_modules_that_close) {
         <exe obj="CLOSER"><ev dst="R"><test_told what="0"/></ev></exe>
         <chk obj="CLOSER"><ev src="$>r"><serial_close/></ev></chk>
         <exe obj="CLOSER"><ev dst="$r"><test_told what="1"/></ev></exe>)"));
+}
+
+// Traces leave these data out, but the author of the script must see the difference.
+TEST(test_serial, shows_a_difference_in_secret_data) {
+    const script_run run(R"(
+        <exe obj="modman"><start cmdline="test_whisperer W"/></exe>
+        <exe obj="modman"><start cmdline="test_serial A /autobind"/></exe>
+        <exe obj="A"><ev dst="W"><test_told/></ev></exe>
+        <chk obj="A"><ev><ras_tarvelonics_data data="ab"/></ev></chk>)");
+    EXPECT_TRUE(str::contains(run.report, "first behind 2 bytes:")) << run.report;
+    EXPECT_TRUE(str::contains(run.report, "but came: 00")) << run.report;
 }
