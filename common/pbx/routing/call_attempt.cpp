@@ -15,6 +15,7 @@
 namespace tarv_os {
 
 static constexpr auto at_first_start = pbx_timer::creation::at_first_start;
+static constexpr uint32_t network_answer_ticks = 5 * ticks_per_second;
 
 call_attempt* call_attempt::of(const pbx_connector_api& leg) {
     return leg.intercepts().find<call_attempt>();
@@ -70,6 +71,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     const user_ref picked_from = std::exchange(picked_from_, {});
     auto forks = std::exchange(delayed_forks_, {});
     const bool found_busy = std::exchange(found_busy_, false);
+    auto asked_network = std::exchange(asked_network_, std::nullopt);
 
     placing_ = placing::under_way;
     route_result result = place();
@@ -87,11 +89,14 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
         picked_from_ = picked_from;
         delayed_forks_ = std::move(forks);
         found_busy_ = found_busy;
+        asked_network_ = std::move(asked_network);
         return result;
     }
 
     digits_ = digits::complete;
     incomplete_timer_.stop_if_pending();
+    if (asked_network_ && leg())
+        incomplete_timer_.start(network_answer_ticks);
     reply_timers_.stop();
     wait_for_next_forks();
     for (pbx_connector_api* former : before)
@@ -154,10 +159,13 @@ route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversi
         [&] { return forward(by, target, kind, routed_.clone(), branch::main); });
 }
 
-bool call_attempt::network_refuses() {
+bool call_attempt::network_answers(bool diverts) {
     const std::optional<requested_diversion> asked = std::exchange(asked_network_, std::nullopt);
     if (!asked)
         return false;
+    incomplete_timer_.stop_if_pending();
+    if (diverts) // and releases the call
+        return true;
     const route_result result = asked->by ? replace_called_legs([&] {
         return forward(*asked->by, asked->target, asked->kind, asked->routed.clone(), branch::main);
     })
@@ -246,6 +254,8 @@ bool call_attempt::add_digits(sig_event_info& info) {
 }
 
 void call_attempt::on_incomplete() {
+    if (network_answers(false)) // many networks ignore the request
+        return;
     // At this PBX the digits are only the beginning of a number, but at the master PBX they may be
     // a complete number.
     if (pbx_.peers().registered_master() && !std::exchange(routed_.setup.sending_complete, true))

@@ -32,8 +32,8 @@ void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute
 
 bool handle_reroute_result(pbx_connector_api& leg,
                            const fty_event_diversion_callreroute_result& result) {
-    call_attempt* attempt = result.error ? call_attempt::of(leg) : nullptr;
-    return attempt && attempt->network_refuses();
+    call_attempt* attempt = call_attempt::of(leg);
+    return attempt && attempt->network_answers(!result.error);
 }
 
 void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {

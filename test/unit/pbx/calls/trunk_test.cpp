@@ -365,19 +365,24 @@ TEST(pbx_trunk, returns_a_diversion_to_the_line) {
     EXPECT_FALSE(rig.line.call());
 }
 
-// Many networks don't offer this service.
-TEST(pbx_trunk, diverts_a_call_itself_if_the_line_refuses_to) {
-    trunk_office rig("reroute='1'");
-    rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
-    const fake_call_ptr in = rig.call_in("20");
-    in->send_facility(fty_event_diversion_callreroute_result{.error = 1});
-    const fake_call_ptr out = rig.line.call();
-    ASSERT_TRUE(out);
-    EXPECT_EQ(out->setup().cdpn.digits(), "123");
-    EXPECT_TRUE(
-        find_facility<fty_event_diverting_leg2>(fty_packets_to_events(out->setup().facilities)));
-    out->answer();
-    EXPECT_TRUE(str::contains(in->received(), "SIG_CONN"));
+// Many networks don't offer this service. They refuse the request, or ignore it.
+TEST(pbx_trunk, diverts_a_call_itself_if_the_line_does_not) {
+    for (const bool refuses : {true, false}) {
+        trunk_office rig("reroute='1'");
+        rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
+        const fake_call_ptr in = rig.call_in("20");
+        if (refuses)
+            in->send_facility(fty_event_diversion_callreroute_result{.error = 1});
+        else
+            run_for(5 * ticks_per_second);
+        const fake_call_ptr out = rig.line.call();
+        ASSERT_TRUE(out);
+        EXPECT_EQ(out->setup().cdpn.digits(), "123");
+        EXPECT_TRUE(find_facility<fty_event_diverting_leg2>(
+            fty_packets_to_events(out->setup().facilities)));
+        out->answer();
+        EXPECT_TRUE(str::contains(in->received(), "SIG_CONN"));
+    }
 }
 
 TEST(pbx_trunk, calls_follow_a_change_but_end_if_the_trunk_is_deleted) {
