@@ -96,6 +96,7 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
     leg.marks().is_parked_elsewhere = false;
     const fty_party& party = complete.redirection;
     endpoint_addr& own = leg.parties().own;
+    const party_number before = own.number;
     own = {.number = party.number || party.name ? party.number : party_number::from_text("R"),
            .h323 = party.name,
            .dn = text::unless_empty(complete.redirection_info.utf8())};
@@ -103,6 +104,8 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
         own.dn = named->name;
     if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
         trunk->adapt_connected_number(own.number);
+    if (leg.marks().line_index != -1 && own.number != before)
+        leg.state().report("update", true); // the lamp of a trunk's line shows this number
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->caller_changed();
     forget_hold(leg);

@@ -169,7 +169,7 @@ TEST_F(pbx_indications, name_the_diverting_user_but_no_restricted_caller) {
     EXPECT_EQ(on.parked_to_alerting_ext.number.digits(), "40");
 }
 
-TEST_F(pbx_indications, keep_a_trunk_line_on_while_the_trunk_is_changed) {
+TEST_F(pbx_indications, show_the_outside_party_of_a_trunk_line) {
     const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>", in_sales}),
                     dora = add_phone("dora", "40");
     const conversation call = connect(line, "30", carol);
@@ -181,6 +181,9 @@ TEST_F(pbx_indications, keep_a_trunk_line_on_while_the_trunk_is_changed) {
     call.called->transfer_to("40"); // the lamp shows only the caller, who stays
     dora.call()->answer();
     EXPECT_EQ(indications(*lamp), "");
+    call.caller->send_facility(
+        fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+    EXPECT_EQ(indications(*lamp), "on 32 00777>0");
 
     call.caller->hang_up();
     line.dial("30", "R0711999");
