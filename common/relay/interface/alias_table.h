@@ -19,8 +19,8 @@ struct gk_registration {
     uint16_t port = 0;
     text proxy;
     std::string product;
-    packet aliases; // the aliases that were confirmed
-    bool authenticated = false;
+    packet aliases;  // the aliases that were confirmed
+    octets password; // digest of the password that the endpoint has proved to know; may be empty
 
     // The kind of a fixed peer. A peer without an address is listed as the interface itself.
     static kind kind_of_peer(const ip_addr& addr) {

@@ -48,7 +48,7 @@ public:
     const shared_signaling& sig() const { return sig_; } // empty while the interface can't be used
     bool listens() const { return listen_ && !cancelled_; }
     bool is_up() const { return link_state_; }
-    bool needs_password() const { return needs_password_; }
+    const octets& password() const { return password_; } // its digest; empty if there is none
     alias_table& aliases() { return aliases_; }
     const alias_table& aliases() const { return aliases_; }
     // The registration of the interface itself, or its fixed peer.
@@ -78,7 +78,7 @@ private:
 
     shared_signaling sig_;
     bool owns_sig_ = false; // true if this interface must close sig_
-    bool needs_password_ = false;
+    octets password_;
     serial_ptr<call> listen_, cei_listen_;
     bool cancelled_ = false;
     std::unique_ptr<facility_entity> cei_facilities_;

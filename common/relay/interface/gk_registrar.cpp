@@ -57,9 +57,10 @@ bool gk_registrar::may_register(const gk_interface& at, const ras_event_registra
     const bool from_its_network =
         ip_addr_is_any(allowed.addr) || ip_addr_is_any(e.addr) || masked == allowed.addr;
     const gk_registration* standing = find(e.refreshed);
-    const bool is_known = !at.needs_password() || e.authenticated ||
-                          e.addr == str::to_ip("::1").address ||
-                          (standing && standing->authenticated);
+    // An endpoint that stays registered has proved the password of its first request, which may
+    // have changed since.
+    const bool is_known = at.password().empty() || e.addr == str::to_ip("::1").address ||
+                          (standing ? standing->password == at.password() : e.authenticated != 0);
     return at.sig() && at.provider() == interfaces_.provider_of_gatekeeper(gatekeeper) &&
            from_its_network && is_known;
 }
@@ -110,7 +111,7 @@ void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
             .port = e.port,
             .product = std::string(text_in(e.product)),
             .aliases = confirmed,
-            .authenticated = e.authenticated != 0});
+            .password = e.authenticated ? wanted.interface->password() : octets()});
     if (wanted.new_number)
         wanted.aliases.push_back(&wanted.interface->aliases().add(*wanted.new_number));
     for (gk_alias* alias : wanted.aliases)

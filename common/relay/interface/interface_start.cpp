@@ -1,4 +1,6 @@
 // Starts interfaces: opens their signaling and listener.
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/sha.h"
 #include "common/lib/str.h"
 #include "common/os/module.h"
 #include "common/os/vars.h"
@@ -82,7 +84,8 @@ std::optional<vars_record> gk_interface_table::read_password(gk_interface& inter
     std::optional<vars_record> password;
     if (wanted.has_pwd && the_vars)
         password = the_vars->read(lib_string("%I", wanted.id).c_str(), "AUTH");
-    interface.needs_password_ = password && !password->str().empty();
+    if (password && !password->str().empty())
+        interface.password_ = octets(digest_of<sha256>(password->str()));
     if (wanted.kind == interface_kind::sip)
         wanted.has_pwd = password.has_value();
     return password;

@@ -92,6 +92,32 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_stacks, a_phone_must_prove_a_changed_password) {
+    for (const bool sip : {true, false}) {
+        gateway_rig rig;
+        const std::string line =
+            lib_string("gateway GW1 - /prot %s /type ep /pwd * /alias 20", sip ? "SIP" : "H323");
+        rig.vars.create("GW1", "AUTH", -1, "secret", vars_type::password);
+        rig.start({line});
+        voip_provider& stack = sip ? rig.phone.provider() : rig.a.provider();
+        signaling_config config{.addr = gateway_addr,
+                                .voip_type = voip_type::reg_endpoint,
+                                .alias = h323_aliases("", "20"),
+                                .key = stack.protect_password("secret")};
+        sip ? rig.phone.add_line(config) : rig.a.add_line(config);
+        run_for(10 * ticks_per_second);
+        EXPECT_TRUE(str::contains(rig.relay->command("regs"), "EP")) << sip;
+
+        rig.relay->update({"relay_voip VOIP B", line});
+        run_for(10 * ticks_per_second);
+        EXPECT_TRUE(str::contains(rig.relay->command("regs"), "EP")) << sip;
+        rig.vars.create("GW1", "AUTH", -1, "other", vars_type::password);
+        rig.relay->update({"relay_voip VOIP B", line});
+        run_for(200 * ticks_per_second);
+        EXPECT_FALSE(str::contains(rig.relay->command("regs"), "EP")) << sip;
+    }
+}
+
 TEST(relay_stacks, a_trunk_whose_proxy_is_taken_away_registers_at_its_server) {
     gateway_rig rig;
     memory_peer proxy(rig.net.add_host("PROXY", ip_addr::v4(192, 0, 2, 8)));
