@@ -95,15 +95,18 @@ static bool registers(const interface_settings& wanted) {
     return wanted.type == voip_type::reg_endpoint || wanted.type == voip_type::reg_gateway;
 }
 
-// True for changes that a running signaling can't apply: SIP can't return to the default proxy, and
-// registrations read some settings only at their start.
+// True for changes that a running signaling can't apply: SIP can't return to the default proxy,
+// port or domain, and stays registered at the default proxy's alternative. Registrations read some
+// settings only at their start.
 static bool needs_new_signaling(voip_protocol protocol, const interface_settings& before,
                                 const interface_settings& wanted) {
     if (!is_sip(protocol))
         return registers(wanted) && before.remote_port != wanted.remote_port;
     return (before.proxy && !wanted.proxy) || (before.local_domain && !wanted.local_domain) ||
+           (before.port && !wanted.port) ||
            (registers(wanted) &&
-            ((before.reg_ttl && !wanted.reg_ttl) || before.stun_srv != wanted.stun_srv));
+            ((before.reg_ttl && !wanted.reg_ttl) || before.stun_srv != wanted.stun_srv ||
+             (!before.proxy && wanted.proxy && !ip_addr_is_any(wanted.alt_gk))));
 }
 
 bool gk_interface_table::open_signaling(gk_interface& interface, const char* name,

@@ -143,6 +143,8 @@ bool h323_signaling::reuse(const h323_settings& wanted, const signaling_config& 
         return false;
     settings_.options = wanted.options;
     settings_.stun_server = {};
+    if (!ras_) // a gatekeeper may have changed the policy
+        settings_.policy = wanted.policy;
     ++generation_;
     unbind();
     if (config.user)
