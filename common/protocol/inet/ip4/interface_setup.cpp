@@ -151,8 +151,7 @@ void interface_setup::if_state(int if_num, bool up) {
 // ---- Leases
 
 void interface_setup::forget_lease(ethif& lan) {
-    del_route_list(lan.index, lan.lease.last().routes);
-    s_.routes.remove({}, {}, lan.index);
+    s_.routes.remove_owned_by(lease_owner, lan.index);
     forget_address(lan);
 }
 

@@ -46,10 +46,13 @@ void route_table::remove(ip4_addr net, ip4_addr mask, int if_num) {
         destinations_.erase(net);
 }
 
-void route_table::remove_owned_by(std::string_view owner) {
-    std::erase_if(defaults_, [&](const auto& route) { return route->owner == owner; });
+void route_table::remove_owned_by(std::string_view owner, std::optional<int> if_num) {
+    const auto is_gone = [&](const ip_route& route) {
+        return route.owner == owner && (!if_num || route.if_num == if_num);
+    };
+    std::erase_if(defaults_, [&](const auto& route) { return is_gone(*route); });
     for (auto& [mask, routes] : by_mask_)
-        std::erase_if(routes, [&](const auto& entry) { return entry.second->owner == owner; });
+        std::erase_if(routes, [&](const auto& entry) { return is_gone(*entry.second); });
     std::erase_if(destinations_, [&](const auto& entry) {
         return entry.first ? !route_to(entry.first) : defaults_.empty();
     });

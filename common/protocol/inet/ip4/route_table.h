@@ -31,7 +31,7 @@ public:
 
     void add(ip_route route); // does nothing if the route's owner has already added it
     void remove(ip4_addr net, ip4_addr mask, int if_num); // removes only the first matching route
-    void remove_owned_by(std::string_view owner);
+    void remove_owned_by(std::string_view owner, std::optional<int> if_num = {});
 
     // The result of lookup(): the most specific route by a usable interface. It is valid until the
     // table changes.
