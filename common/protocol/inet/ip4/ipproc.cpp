@@ -44,8 +44,11 @@ bool ipproc::cmd(arguments words) {
     if (words.size() < 2)
         return false;
     const str::view kind = words[0];
-    if (kind == "ethif")
-        return setup_.apply_ethif(words[1], words.subspan(2));
+    if (kind == "ethif") {
+        const bool taken = setup_.apply_ethif(words[1], words.subspan(2));
+        static_routes_.interfaces_changed();
+        return taken;
+    }
     if (kind == "pppif")
         return setup_.apply_pppif(words[1], words.subspan(2));
     return kind == "rtadd" && static_routes_.apply(words[1], words.subspan(2));
@@ -101,6 +104,11 @@ serial* ipproc::create_icmp_socket(serial& user, context_t context, const char* 
     socket& made = icmp_.create_socket(name, this);
     made.bind(user, context);
     return &made;
+}
+
+void ipproc::on_lease(socket_event_if_config& e) {
+    setup_.on_lease(e);
+    static_routes_.interfaces_changed();
 }
 
 void ipproc::on_close(serial_event_close& e) {

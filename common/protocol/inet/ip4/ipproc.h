@@ -41,7 +41,7 @@ private:
     void serial_timeout(context_t) override;
     void on_segment(tcp_event_out& e);
     void on_close(serial_event_close& e);
-    void on_lease(socket_event_if_config& e) { setup_.on_lease(e); }
+    void on_lease(socket_event_if_config& e);
     void on_nat_present(socket_event_nat_present& e);
     void on_stop(module_event_stop& e) { setup_.stop_links(e.what); }
     void on_dyn_config(vars_notify& e);

@@ -18,14 +18,26 @@ bool static_routes::apply(const char* name, arguments options) {
         return true;
 
     routes_.remove_owned_by(name);
+    set_up(number);
+    return true;
+}
+
+void static_routes::interfaces_changed() {
+    for (int number = 0; const route_config* route = config_.route(number); ++number)
+        if (route->error)
+            set_up(number);
+}
+
+void static_routes::set_up(int number) {
+    route_config& route = *config_.route(number);
+    route.error = {};
     const auto alarm = static_cast<ip_alarm>(static_cast<int>(ip_alarm::static_route) + number);
-    const std::optional<int> if_num = interface_of(*route, alarm);
-    if (!route->error)
+    const std::optional<int> if_num = interface_of(route, alarm);
+    if (!route.error)
         log_.clear_alarm(0, alarm);
     if (if_num)
-        routes_.add({route->net, route->mask, route->gateway, static_cast<uint16_t>(route->metric),
-                     *if_num, name});
-    return true;
+        routes_.add({route.net, route.mask, route.gateway, static_cast<uint16_t>(route.metric),
+                     *if_num, ip_config::route_name(number)});
 }
 
 std::optional<int> static_routes::interface_of(route_config& route, ip_alarm alarm) {

@@ -14,8 +14,11 @@ public:
 
     // Applies a line "rtadd"; false if the name isn't RT0 to RT3.
     bool apply(const char* name, arguments options);
+    // Sets up the routes whose interface was missing, or had no address in the gateway's subnet.
+    void interfaces_changed();
 
 private:
+    void set_up(int number);
     std::optional<int> interface_of(route_config& route, ip_alarm alarm);
     void raise(ip_alarm alarm, const char* text, const char* attribute, const std::string& value);
 

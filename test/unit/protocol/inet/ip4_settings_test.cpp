@@ -6,6 +6,7 @@
 namespace tarv_os {
 namespace {
 
+// The address of ETH0 is configured, and that of ETH1 leased.
 struct ip4_with : ip_rig {
     static inline const settings_options options{
         {"/priority-tos 0x10,0x20", "/priority-tos1 4", "/rtp-base 20000 /rtp-range 200",
@@ -21,20 +22,23 @@ struct ip4_with : ip_rig {
     explicit ip4_with(const settings_lines& lines) {
         ip = &start("ip", "IP0", "0 LOG SNMP" + lines[0]);
         attach("IP0", eth0, eth0_address + lines[1]);
-        attach("IP0", eth1, eth1_address + lines[2]);
+        attach("IP0", eth1, lines[2]);
         set_routes(lines);
+        renew_lease();
     }
 
     bool change(const settings_lines& lines) {
         std::string words = "IP0 0 LOG SNMP" + lines[0];
         module::find("ip")->update(lib_tokenize(words.data(), 100).words, *ip);
         line("IP0 ethif ETH0 " + eth0_address + lines[1]);
-        line("IP0 ethif ETH1 " + eth1_address + lines[2]);
+        line("IP0 ethif ETH1" + lines[2]);
         set_routes(lines);
+        renew_lease();
         return !str::contains(command("IP0", "xml-info"), "reset=\"true\"");
     }
 
     std::string look() {
+        eth1.take(); // announcements of the leased address
         std::string seen;
         for (const char* page : {"xml-info", "ETH0 xml-info", "ETH1 xml-info", "ip-routes"})
             seen += command("IP0", page) + "\n";
@@ -53,13 +57,20 @@ struct ip4_with : ip_rig {
     }
 
 private:
+    void renew_lease() {
+        tell("IP0", socket_event_if_config{.ifname = str::to_id8("ETH1"),
+                                           .action = socket_event_if_config::bound,
+                                           .addr = {198, 51, 100, 1},
+                                           .mask = {255, 255, 255, 0},
+                                           .gateway = {198, 51, 100, 254},
+                                           .routes = "203.0.113.0:255.255.255.0:198.51.100.8"});
+    }
     void set_routes(const settings_lines& lines) {
         line("IP0 rtadd RT0" + lines[3]);
         line("IP0 rtadd RT1" + lines[4]);
     }
 
     const std::string eth0_address = "/addr 192.0.2.1 /mask 255.255.255.0";
-    const std::string eth1_address = "/addr 198.51.100.1 /mask 255.255.255.0";
     module_entity* ip = nullptr;
 };
 
