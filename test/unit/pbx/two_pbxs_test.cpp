@@ -419,6 +419,23 @@ TEST(two_pbxs, a_call_parked_at_the_other_cannot_be_transferred) {
     }
 }
 
+// The other PBX knows only afterwards that somebody has parked its announcement.
+TEST(two_pbxs, an_announcement_that_the_other_parks_ends) {
+    four_phones rig;
+    rig.command("<add><user cn='Night' h323='night' e164='50' node='root' loc='south'>"
+                "<pseudo type='bool'/></user></add>");
+    rig.slave.put_user("night", "50", {"<pseudo type='bool'/>"});
+    run_for(ticks_per_second);
+    const fake_call_ptr out = rig.anna.dial("50");
+    run_for(ticks_per_second);
+    rig.slave.play_tones();
+    run_for(ticks_per_second);
+    EXPECT_FALSE(out->is_over());
+    out->send_facility(fty_event_cp_park{});
+    run_for(ticks_per_second);
+    EXPECT_TRUE(rig.master.user("Anna").calls().legs().empty());
+}
+
 TEST(two_pbxs, a_call_cannot_be_parked_at_a_user_of_the_other) {
     four_phones rig;
     const fake_call_ptr out = rig.anna.dial("30"), in = rig.cleo.call();
