@@ -36,6 +36,7 @@ struct leg_parties {
 };
 
 enum class hold_request : uint8_t { none, hold, retrieve };
+enum class former_hold : uint8_t { none, notified, requested };
 
 struct leg_marks {
     bool has_media = false;   // false: a call for signalling only
@@ -60,6 +61,8 @@ struct leg_marks {
     // Independent of call_flag::holding: FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays
     // on hold until it receives FTY_REMOTE_RETRIEVE.
     hold_request last_request = hold_request::none;
+    // The endpoint has a new party, and the former one left the peer on hold.
+    former_hold left_on_hold = former_hold::none;
 };
 
 struct leg_setup {

@@ -53,8 +53,8 @@ public:
     bool caller_sees_other_name(const pbx_connector_api& than) const {
         return named_leg_ && named_leg_ != than.id() && !named_party_.equal(than.parties().own);
     }
-    // The outside line answers a request to divert the call. If it refuses, the PBX diverts the call
-    // itself. False: there was no request.
+    // The outside line answers a request to divert the call. If it refuses, the PBX diverts the
+    // call itself. False: there was no request.
     bool network_answers(bool diverts);
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,

@@ -65,9 +65,20 @@ void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
 }
 
 void forget_hold(pbx_connector_api& leg) {
-    leg.marks().last_request = hold_request::none;
-    if (!leg.marks().holds_by_pbx)
-        leg.state().set_flag(call_flag::holding, false);
+    const bool was_asked =
+        std::exchange(leg.marks().last_request, hold_request::none) == hold_request::hold;
+    if (leg.marks().holds_by_pbx)
+        return;
+    if (was_asked || leg.state().has(call_flag::holding))
+        leg.marks().left_on_hold = was_asked ? former_hold::requested : former_hold::notified;
+    leg.state().set_flag(call_flag::holding, false);
+}
+
+void end_former_hold(pbx_connector_api& leg) {
+    const former_hold left = std::exchange(leg.marks().left_on_hold, former_hold::none);
+    if (pbx_connector_api* peer = leg.links().peer(); peer && left != former_hold::none)
+        peer->xmit_fty(left == former_hold::requested ? event(fty_event_remote_retrieve{})
+                                                      : event(fty_event_retrieve_notify{}));
 }
 
 void retrieve(pbx_connector_api& leg) {
@@ -98,6 +109,7 @@ bool handle_hold(pbx_connector_api& leg, const event& facility) {
     const bool holds = facility.is<fty_event_remote_hold, fty_event_hold_notify>();
     if (!asks && !holds && !facility.is<fty_event_retrieve_notify>())
         return is_for_former_peer(leg, facility);
+    leg.marks().left_on_hold = former_hold::none;
     if (!leg.marks().holds_by_pbx) {
         if (asks)
             leg.marks().last_request = holds ? hold_request::hold : hold_request::retrieve;

@@ -19,7 +19,10 @@ void retrieve(pbx_connector_api& leg); // notifies a held peer, and connects the
 void end_hold(pbx_connector_api& leg); // notifies the peer, which is about to get another party
 // Ends the hold of `held`, which already has a new peer.
 void end_hold(pbx_connector_api& leg, pbx_connector_api* held);
-void forget_hold(pbx_connector_api& leg); // call this when the leg's endpoint has a new party
+// Call this when the leg's endpoint has a new party. If the former one has held the peer, that hold
+// ends with the first media of the new party, unless that party ends it itself.
+void forget_hold(pbx_connector_api& leg);
+void end_former_hold(pbx_connector_api& leg);
 // Handles a hold, a retrieval or their results from the leg's phone. False: the facility is for the
 // peer.
 bool handle_hold(pbx_connector_api& leg, const event& facility);

@@ -389,8 +389,8 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     EXPECT_EQ(bens_error(), 0);
 }
 
-// Ben parks Anna. She can neither join that call with another nor send it on, because Ben could park
-// it a second time, and nobody would be left to end it.
+// Ben parks Anna. She can neither join that call with another nor send it on, because Ben could
+// park it a second time, and nobody would be left to end it.
 TEST(two_pbxs, a_call_parked_at_the_other_cannot_be_transferred) {
     four_phones rig;
     const auto park = [&](const fake_call_ptr& in) {

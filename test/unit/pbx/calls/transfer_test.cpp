@@ -231,6 +231,45 @@ TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_
     EXPECT_EQ(transferred[1]->cause(), cause_call_rejected);
 }
 
+// A phone that is busy without having rung takes only one call at a time.
+TEST(pbx_transfer, all_phones_of_the_transferring_user_are_called_back) {
+    enum class outcome { connected, ended, called_again };
+    using enum outcome;
+    // What each of Bob's phones does: a answers, b is busy, d rings and declines.
+    for (const auto& [phones, expected] :
+         {std::pair("bba", connected), {"dba", connected}, {"bbd", ended}, {"bbb", called_again}}) {
+        office rig;
+        const pbx_phone of_bob[] = {rig.bob, rig.register_phone("bob"), rig.register_phone("bob")};
+        const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+        talk.called->transfer_to("30");
+        talk.called->hang_up();
+        for (const pbx_phone& each : of_bob)
+            while (each.call()) {
+            }
+        rig.carol.call()->hang_up(cause_user_busy);
+
+        for (size_t at = 0; at < 3; ++at) {
+            const fake_call_ptr back = of_bob[at].call();
+            ASSERT_TRUE(back) << phones << at;
+            if (phones[at] == 'b') {
+                back->hang_up(cause_user_busy);
+                continue;
+            }
+            back->alert();
+            if (phones[at] == 'd') {
+                back->hang_up(cause_call_rejected);
+                continue;
+            }
+            back->answer();
+            EXPECT_TRUE(talk.caller->reconnected_with(*back)) << phones;
+        }
+        rig.wait(3);
+        EXPECT_EQ(talk.caller->is_over(), expected == ended) << phones;
+        for (const pbx_phone& each : of_bob)
+            EXPECT_EQ(each.call() != nullptr, expected == called_again) << phones;
+    }
+}
+
 TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
@@ -264,6 +303,27 @@ TEST(pbx_transfer, a_held_phone_gets_its_new_party_before_the_retrieval) {
     line->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
     line->send_facility(fty_event_retrieve_notify{});
     EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_COMPLETE) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+}
+
+// Some far ends of H.323 trunks transfer a held party without ending the hold. A SIP phone here
+// would stay on hold.
+TEST(pbx_transfer, the_media_of_a_new_party_end_the_hold_of_the_former) {
+    for (const bool requests : {true, false}) {
+        office rig;
+        const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
+        line->send_facility(requests ? event(fty_event_remote_hold{})
+                                     : event(fty_event_hold_notify{}));
+        line->send_facility(
+            fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+        std::ignore = bob->received();
+        for (const char* expected :
+             {requests ? "FTY_REMOTE_RETRIEVE" : "FTY_RETRIEVE_NOTIFY", ""}) {
+            line->send(sig_event_channels{app_media(channels_command::proposal)});
+            const std::string told = bob->received();
+            EXPECT_EQ(told.find("SIG_FACILITY") == 0, *expected != 0) << told;
+            EXPECT_TRUE(str::contains(told, expected)) << told;
+        }
+    }
 }
 
 // Bob hears an announcement that Carol's number has changed.
