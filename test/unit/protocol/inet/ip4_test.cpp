@@ -454,6 +454,7 @@ TEST_F(ip4_stack, represents_a_second_host) {
     eth0.receive(arp_frame(arp_message::request, "192.0.2.9", "192.0.2.77"));
     eth1.receive(arp_frame(arp_message::request, "192.0.2.77", "192.0.2.254"));
     EXPECT_EQ(sent_on(eth0) + ", " + sent_on(eth1), "192.0.2.77 is here, 192.0.2.254 is here");
+    line("IP0 ethif ETH1 HOST-DHCP First,Second DHCP0,DHCP1 /proxy-arp");
     eth0.receive(ip4_frame(header_to("192.0.2.77"), ""));
     EXPECT_EQ(sent_on(eth1), "192.0.2.9>192.0.2.77 protocol 99");
     EXPECT_TRUE(str::contains(

@@ -43,9 +43,10 @@ void host_mode::start_dhcp() {
 }
 
 void host_mode::route_to(ip4_addr address) {
+    constexpr char owner[] = "HOST"; // not the interface, whose routes end when its line changes
     stack_.clr_dynamic(interface_.index, {.peer = addr_});
     addr_ = address;
-    stack_.set_dynamic(interface_.index, {.peer = addr_}, interface_.name.c_str());
+    stack_.set_dynamic(interface_.index, {.peer = addr_}, owner);
 }
 
 void host_mode::on_lease(const dhcp_event_result& e) {
