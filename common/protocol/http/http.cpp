@@ -188,6 +188,9 @@ bool http::configure(arguments args) {
         move_port(scheme::http);
     if (https_port != https_port_)
         move_port(scheme::https);
+    for (http_request& request : connected_)
+        if (!filter_.admits(request.client))
+            request.abort();
     reset_required |= tftp_enabled != tftp_enabled_ || home != home_.value();
     return !reset_required;
 }

@@ -433,8 +433,12 @@ TEST_F(http_server, filters_addresses) {
         filter.read(c.list);
         EXPECT_EQ(filter.admits(str::to_ip(c.peer).address), c.admitted) << c.list << " " << c.peer;
     }
+    connect();
+    configure("/filter-addr 192.0.2.9");
+    EXPECT_TRUE(peer->connected());
     configure("/filter-addr 192.0.2.8");
-    EXPECT_FALSE(connect());
+    serial_queue_run();
+    EXPECT_FALSE(peer->connected() || connect());
 }
 
 TEST_F(http_server, accepts_new_options_and_its_form) {
