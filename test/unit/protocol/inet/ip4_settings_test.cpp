@@ -12,10 +12,10 @@ struct ip4_with : ip_rig {
         {"/priority-tos 0x10,0x20", "/priority-tos1 4", "/rtp-base 20000 /rtp-range 200",
          "/udp-nat-base 30000 /udp-nat-range 100", "/local-nets 192.0.2.0:255.255.255.0",
          "/private-nets 10.0.0.0:255.0.0.0"},
-        {"/proxy-arp", "/check-arp", "/mcast", "/bc-mcast", "/dns 192.0.2.53",
+        {"/proxy-arp", "/check-arp", "/mcast 0", "/bc-mcast", "/dns 192.0.2.53",
          "/dns 192.0.2.54 /dns2 192.0.2.55", "/rt 203.0.113.0:255.255.255.0:192.0.2.7",
          "/mtu 1400"},
-        {"/mcast", "/dns 198.51.100.53", "/rt 203.0.113.0:255.255.255.0:198.51.100.7", "/disabled"},
+        {"/mcast 0", "/dns 198.51.100.53", "/rt 203.0.113.0:255.255.255.0:198.51.100.7", "/disabled"},
         {"/gateway 192.0.2.254", "/net 198.18.0.0 /mask 255.255.0.0", "/if ETH1", "/metric 3"},
         {"/gateway 198.51.100.254", "/net 203.0.113.128 /mask 255.255.255.128", "/if NONE"}};
 
