@@ -12,6 +12,11 @@
 
 namespace tarv_os {
 
+// Sent by the client to itself, so that a finished operation is left before the next one starts.
+struct webdav_event_next {
+    static constexpr event_type type{0x2100};
+};
+
 // Executes operations on paths one at a time. Open files and directories work in parallel.
 class webdav_client final : public module_entity, public file_provider, webdav_requester {
 public:
@@ -61,6 +66,8 @@ private:
         if (e.is<file_event_stat, file_event_delete, file_event_rename, file_event_copy,
                  file_event_mkdir, file_event_rmdir>()) {
             run_or_postpone({sender, std::move(e)});
+        } else if (e.is<webdav_event_next>()) {
+            start_postponed();
         } else if (const auto* close = e.as<serial_event_close>()) {
             if (auto* handle = alive_as<webdav_handle>(close->closing))
                 handle->try_delete();
@@ -78,7 +85,7 @@ private:
     }
 
     void run_or_postpone(operation next) {
-        if (!current_.asked)
+        if (!current_.asked && postponed_.empty())
             return start(std::move(next));
         traces.own("webdav_client::serial_event() Busy with operation 0x%X(0x%X)",
                    current_.asked.number(), method());
@@ -187,16 +194,16 @@ private:
     void finish(file_result result) {
         const operation done = std::exchange(current_, {});
         send(done.requester, result_event(done.asked, result));
-        if (postponed_.empty())
-            return;
+        if (!postponed_.empty())
+            send(*this, webdav_event_next{});
+    }
+
+    void start_postponed() {
         operation next = std::move(postponed_.front());
         postponed_.pop_front();
         blocking_timer_.stop();
         traces.own("webdav_client::idle() Process postponed operation 0x%X", next.asked.number());
-        if (serial* requester = next.requester.get())
-            requester->send(*this, std::move(next.asked));
-        else
-            start(std::move(next));
+        start(std::move(next));
     }
 
     operation current_; // the current operation; has no event while the client is idle
