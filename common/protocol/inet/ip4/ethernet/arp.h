@@ -45,7 +45,8 @@ struct arp_entry : list_element {
     const ip4_addr address;
     state now = state::pending;
     uint16_t attempts = 0;
-    // Time stamp of the last resolution, but at least 1; null until the MAC is known.
+    // Time stamp of the last resolution; null until the MAC is known. Never 0: scripts expect the
+    // ages that follow from 1.
     std::optional<uint32_t> resolved_at;
     mac_addr mac{};
     std::vector<waiting> queue;
