@@ -161,7 +161,7 @@ static const char* find_dynamic_value(const xml_io& document, std::string key) {
 
 void config_context::dyn_config(const vars_notify& notice) {
     const int source = static_cast<int>(notice.context);
-    const std::string_view text = notice.record ? notice.record->str() : "";
+    const std::string_view text = notice.record ? notice.record->str() : "<deleted/>";
     if (text.size() > max_dynamic_document)
         return;
     xml_io document{std::string(text)};

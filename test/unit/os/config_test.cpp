@@ -203,4 +203,6 @@ TEST(config, dynamic_values_are_kept_beside_the_configured_ones) {
     EXPECT_EQ(o.port.in_force(), 1u);
     arrive("<config");
     EXPECT_EQ(o.name.in_force(), "b");
+    o.dyn_config({}); // the document has been deleted
+    EXPECT_EQ(o.name.in_force(), "a");
 }
