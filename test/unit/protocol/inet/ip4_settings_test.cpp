@@ -15,16 +15,18 @@ struct ip4_with : ip_rig {
         {"/proxy-arp", "/check-arp", "/mcast 0", "/bc-mcast", "/dns 192.0.2.53",
          "/dns 192.0.2.54 /dns2 192.0.2.55", "/rt 203.0.113.0:255.255.255.0:192.0.2.7",
          "/mtu 1400"},
-        {"/mcast 0", "/dns 198.51.100.53", "/rt 203.0.113.0:255.255.255.0:198.51.100.7", "/disabled"},
+        {"/mcast 0", "/dns 198.51.100.53", "/rt 203.0.113.0:255.255.255.0:198.51.100.7",
+         "/disabled"},
         {"/gateway 192.0.2.254", "/net 198.18.0.0 /mask 255.255.0.0", "/if ETH1", "/metric 3"},
-        {"/gateway 198.51.100.254", "/net 203.0.113.128 /mask 255.255.255.128", "/if NONE"}};
+        {"/gateway 198.51.100.254", "/net 203.0.113.128 /mask 255.255.255.128", "/if NONE"},
+        {"another address"}};
 
     explicit ip4_with(const settings_lines& lines) {
         ip = &start("ip", "IP0", "0 LOG SNMP" + lines[0]);
         attach("IP0", eth0, eth0_address + lines[1]);
         attach("IP0", eth1, lines[2]);
         set_routes(lines);
-        renew_lease();
+        lease(lines);
     }
 
     bool change(const settings_lines& lines) {
@@ -33,7 +35,7 @@ struct ip4_with : ip_rig {
         line("IP0 ethif ETH0 " + eth0_address + lines[1]);
         line("IP0 ethif ETH1" + lines[2]);
         set_routes(lines);
-        renew_lease();
+        lease(lines);
         return !str::contains(command("IP0", "xml-info"), "reset=\"true\"");
     }
 
@@ -57,10 +59,11 @@ struct ip4_with : ip_rig {
     }
 
 private:
-    void renew_lease() {
+    void lease(const settings_lines& lines) {
+        const uint8_t host = lines[5].empty() ? 1 : 2;
         tell("IP0", socket_event_if_config{.ifname = str::to_id8("ETH1"),
                                            .action = socket_event_if_config::bound,
-                                           .addr = {198, 51, 100, 1},
+                                           .addr = {198, 51, 100, host},
                                            .mask = {255, 255, 255, 0},
                                            .gateway = {198, 51, 100, 254},
                                            .routes = "203.0.113.0:255.255.255.0:198.51.100.8"});
