@@ -68,18 +68,25 @@ bool interface_setup::try_reconfigure(ethif& lan, const ethif_config& config) {
 }
 
 // The DNS servers are those of the first interface whose configuration has some, as after a
-// restart. Servers learned from a lease or a link stay.
-void interface_setup::update_dns(const ethif_config& changed) {
-    if (dns_[0] && dns_learned_)
-        return;
-    std::array<ip4_addr, 2> configured;
+// restart.
+std::array<ip4_addr, 2> interface_setup::configured_dns() const {
     for (const ethif* lan : s_.table.lans())
         if (const ethif_config& line = *s_.config.find_ethif(lan->name);
-            !configured[0] && !line.host_dhcp)
-            configured = dns_in_order(line.dns, line.dns2);
-    if (configured != dns_ || (!dns_[0] && !changed.host_dhcp))
-        set_dns(configured[0], configured[1]);
+            !line.host_dhcp && (line.dns || line.dns2))
+            return dns_in_order(line.dns, line.dns2);
+    return {};
+}
+
+void interface_setup::use_configured_dns() {
+    const auto [primary, secondary] = configured_dns();
+    set_dns(primary, secondary);
     dns_learned_ = false;
+}
+
+// Servers learned from a lease or a link stay.
+void interface_setup::update_dns(const ethif_config& changed) {
+    if (dns_[0] ? !dns_learned_ && dns_ != configured_dns() : !changed.host_dhcp)
+        use_configured_dns();
 }
 
 void interface_setup::set_up(ethif& lan, const ethif_config& config) {
@@ -243,7 +250,7 @@ void interface_setup::clr_dynamic(int if_num, const link_addresses& released) {
     const auto& server = released.dns1 ? released.dns1 : released.dns2;
     const bool is_only_server = dns_[0] && dns_[0] == server && !dns_[1];
     if (is_only_server)
-        set_dns({}, {});
+        use_configured_dns();
     s_.routes.remove(released.local, ip4_all_ones, 0);
     s_.routes.remove(released.peer, ip4_all_ones, if_num);
 }

@@ -44,6 +44,8 @@ private:
     void set_up(ethif& lan, const ethif_config& config);
     void set_address(ethif& lan, ip4_addr addr, ip4_addr mask);
     void forget_address(ethif& lan);
+    std::array<ip4_addr, 2> configured_dns() const;
+    void use_configured_dns();
     void update_dns(const ethif_config& changed);
     void forget_lease(ethif& lan);
     void use_lease(ethif& lan);

@@ -28,8 +28,10 @@ struct stub_link final : ppp_link {
 };
 
 struct stub_links final : ppp_factory {
+    static inline net_prot* stack_of_links = nullptr;
     std::unique_ptr<ppp_link> create(int index, const char* name, net_prot& stack,
                                      const pppif_config& config) override {
+        stack_of_links = &stack;
         stack.add_route_list(index, config.rt, name);
         return std::make_unique<stub_link>(index, name);
     }
@@ -199,6 +201,16 @@ TEST_F(ip4_links, follow_their_lines_and_commands) {
     command("IP0", "ip-interfaces /id PPP0 /op enable");
     EXPECT_EQ(stored, "rem IP0 PPP0 /disable\nwrite\nactivate\n");
     EXPECT_EQ(command("IP0", "ip-pppconfig"), "<info><x id='PPP0' name='Head office'/></info>");
+}
+
+TEST_F(ip4_links, give_the_configured_dns_servers_back) {
+    line("IP0 ethif ETH0 /addr 192.0.2.1 /dns 192.0.2.53");
+    line("IP0 pppif PPP0 /port BRI1:b1");
+    const link_addresses learned{.dns1 = ip4_addr::parse("203.0.113.53")};
+    stub_links::stack_of_links->set_dynamic(2, learned, "PPP0");
+    EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "203.0.113.53");
+    stub_links::stack_of_links->clr_dynamic(2, learned);
+    EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "192.0.2.53");
 }
 
 TEST_F(ip4_links, have_a_form) {
