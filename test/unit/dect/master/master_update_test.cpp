@@ -16,6 +16,8 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
         {"/mode ACTIVE", "/mode DEPLOY", false},
         {"/mode ACTIVE", "/mode ACTIVE /gk 192.0.2.9", false},
         {"/mode ACTIVE", "/mode ACTIVE /pari-active", false},
+        {"/mode ACTIVE", "/mode ACTIVE /reg-system-password", false},
+        {"/mode ACTIVE /prot SIP", "/mode ACTIVE /prot SIP /reg-system-password", true},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE /pari-active", true},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE", false},
         {"/mode DEPLOY", "/mode DEPLOY", true}, // the mode DEPLOY always enables PARI
@@ -23,6 +25,28 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
     for (const auto& [first, second, applied] : rows) {
         dect_master_rig rig(first);
         EXPECT_EQ(rig.update(second), applied) << first << ", " << second;
+    }
+}
+
+TEST(master_update, radios_register_again_if_they_may_not_be_admitted_any_more) {
+    static constexpr struct {
+        const char *first, *second;
+        bool again;
+    } rows[] = {
+        {"/nopwd", "", true},
+        {"", "/nopwd", false},
+        {"", "/verify-pbx-conn", true}, // there is no emergency number whose registration shows it
+        {"/verify-pbx-conn", "", false},
+        {"/em-reg-number 9", "/em-reg-number 9 /verify-pbx-conn", true},
+        {"/em-reg-number 9 /verify-pbx-conn", "/verify-pbx-conn", true},
+    };
+    for (const auto& [first, second, again] : rows) {
+        dect_master_rig rig(lib_string("/mode ACTIVE %s", first));
+        event_recorder<>& radios = rig.radios().gatekeeper_of(rig.users().system_name());
+        std::ignore = radios.received();
+        EXPECT_TRUE(rig.update(lib_string("/mode ACTIVE %s", second)));
+        EXPECT_EQ(radios.received(), again ? "RAS_REGISTRATION_VERIFY" : "")
+            << first << " -> " << second;
     }
 }
 
