@@ -107,8 +107,10 @@ serial* ipproc::create_icmp_socket(serial& user, context_t context, const char* 
 }
 
 void ipproc::on_lease(socket_event_if_config& e) {
+    const bool bound = e.action == socket_event_if_config::bound;
     setup_.on_lease(e);
-    static_routes_.interfaces_changed();
+    if (bound)
+        static_routes_.interfaces_changed();
 }
 
 void ipproc::on_close(serial_event_close& e) {

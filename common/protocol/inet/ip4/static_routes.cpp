@@ -17,18 +17,18 @@ bool static_routes::apply(const char* name, arguments options) {
     if (!changed || config_.restart_required)
         return true;
 
-    routes_.remove_owned_by(name);
     set_up(number);
     return true;
 }
 
 void static_routes::interfaces_changed() {
-    for (int number = 0; const route_config* route = config_.route(number); ++number)
-        if (route->error)
-            set_up(number);
+    for (int number = 0; !config_.restart_required && config_.route(number); ++number)
+        set_up(number);
 }
 
 void static_routes::set_up(int number) {
+    const std::string name = ip_config::route_name(number);
+    routes_.remove_owned_by(name);
     route_config& route = *config_.route(number);
     route.error = {};
     const auto alarm = static_cast<ip_alarm>(static_cast<int>(ip_alarm::static_route) + number);
@@ -37,7 +37,7 @@ void static_routes::set_up(int number) {
         log_.clear_alarm(0, alarm);
     if (if_num)
         routes_.add({route.net, route.mask, route.gateway, static_cast<uint16_t>(route.metric),
-                     *if_num, ip_config::route_name(number)});
+                     *if_num, name});
 }
 
 std::optional<int> static_routes::interface_of(route_config& route, ip_alarm alarm) {

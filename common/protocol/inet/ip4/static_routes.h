@@ -14,7 +14,7 @@ public:
 
     // Applies a line "rtadd"; false if the name isn't RT0 to RT3.
     bool apply(const char* name, arguments options);
-    // Sets up the routes whose interface was missing, or had no address in the gateway's subnet.
+    // Selects the interfaces again, because their addresses decide which one leads to a gateway.
     void interfaces_changed();
 
 private:

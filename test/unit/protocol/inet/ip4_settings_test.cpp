@@ -19,7 +19,7 @@ struct ip4_with : ip_rig {
          "/disabled"},
         {"/gateway 192.0.2.254", "/net 198.18.0.0 /mask 255.255.0.0", "/if ETH1", "/metric 3"},
         {"/gateway 198.51.100.254", "/net 203.0.113.128 /mask 255.255.255.128", "/if NONE"},
-        {"another address"}};
+        {"another subnet"}};
 
     explicit ip4_with(const settings_lines& lines) {
         ip = &start("ip", "IP0", "0 LOG SNMP" + lines[0]);
@@ -60,12 +60,12 @@ struct ip4_with : ip_rig {
 
 private:
     void lease(const settings_lines& lines) {
-        const uint8_t host = lines[5].empty() ? 1 : 2;
+        const uint8_t subnet = lines[5].empty() ? 100 : 101;
         tell("IP0", socket_event_if_config{.ifname = str::to_id8("ETH1"),
                                            .action = socket_event_if_config::bound,
-                                           .addr = {198, 51, 100, host},
+                                           .addr = {198, 51, subnet, 1},
                                            .mask = {255, 255, 255, 0},
-                                           .gateway = {198, 51, 100, 254},
+                                           .gateway = {198, 51, subnet, 254},
                                            .routes = "203.0.113.0:255.255.255.0:198.51.100.8"});
     }
     void set_routes(const settings_lines& lines) {
