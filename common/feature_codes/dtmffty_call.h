@@ -64,6 +64,7 @@ public:
 
     // A user's call and the request that it has started are partners of each other.
     dtmffty_call* partner() const { return partner_; }
+    bool awaits_result() const { return state_ == purpose::holding_digits && partner_; }
     void confirm_to_partner();
     // Releases both sides after a delay; calling it again restarts the delay.
     void release_after(uint32_t ticks);

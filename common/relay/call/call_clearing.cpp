@@ -95,6 +95,10 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     using step = call_transfer::step;
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
+    // The user has dialled a code. The network only refuses the call without a number that gives
+    // the dial tone, and the result of the code is still to come.
+    if (from.hook && from.hook->awaits_result())
+        return;
     switch (call.transfer.at) {
     case step::rerouting:
         return on_transfer_call_released(from);

@@ -124,23 +124,27 @@ TEST(feature_codes, a_phone_that_has_transferred_a_call_is_free_again) {
 }
 
 TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
-    phone_at_a_port rig;
-    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0*21#"));
-    const fake_call_ptr request = rig.network.take_call(), own = rig.network.take_call();
-    ASSERT_TRUE(request && own);
-    EXPECT_EQ(request->last<fty_event_cp_pick_req>().retrieve_address.number.digits(), "21");
+    for (const bool refuses_dial_tone : {false, true}) {
+        phone_at_a_port rig;
+        const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0*21#"));
+        const fake_call_ptr request = rig.network.take_call(), own = rig.network.take_call();
+        ASSERT_TRUE(request && own);
+        EXPECT_EQ(request->last<fty_event_cp_pick_req>().retrieve_address.number.digits(), "21");
+        if (refuses_dial_tone)
+            own->hang_up(cause_invalid_number);
 
-    const fake_call_ptr picked =
-        rig.network.offer(rig.relay.setup_to("20", event_list(fty_event_cp_pick_exe{})));
-    ASSERT_TRUE(picked);
-    EXPECT_TRUE(request->is_over() && own->is_over());
-    EXPECT_TRUE(str::contains(picked->received(), "SIG_CONN"));
-    EXPECT_EQ(phone->last<sig_event_conn>().cn.digits(), "10");
-    EXPECT_TRUE(phone->reconnected_with(*picked));
-    phone->hang_up();
-    EXPECT_TRUE(picked->is_over());
-    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
-    EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+        const fake_call_ptr picked =
+            rig.network.offer(rig.relay.setup_to("20", event_list(fty_event_cp_pick_exe{})));
+        ASSERT_TRUE(picked);
+        EXPECT_TRUE(request->is_over() && own->is_over());
+        EXPECT_TRUE(str::contains(picked->received(), "SIG_CONN"));
+        EXPECT_EQ(phone->last<sig_event_conn>().cn.digits(), "10");
+        EXPECT_TRUE(phone->reconnected_with(*picked));
+        phone->hang_up();
+        EXPECT_TRUE(picked->is_over());
+        EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+        EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+    }
 }
 
 TEST(feature_codes, a_call_picked_up_for_a_phone_that_has_gone_leaves_no_objects) {
