@@ -27,6 +27,7 @@ class pbx_user_holder : public observer {
 public:
     // The user is still complete; drop the pointer to it.
     virtual void user_ends(pbx_user& user) = 0;
+    virtual void password_changed(pbx_user& /*user*/) {} // end a login with the old password
 
 protected:
     ~pbx_user_holder() = default;

@@ -52,6 +52,12 @@ void pbx_client_session::user_ends(pbx_user&) {
     client_.end(*this, "closed (user deleted)");
 }
 
+void pbx_client_session::password_changed(pbx_user& user) {
+    const std::string password = login_password(user);
+    if (password.empty() || (password != signature_.password && password != new_password_))
+        client_.end(*this, "closed (password changed)");
+}
+
 bool pbx_client_session::on_timeout() {
     return poll_.on_timeout();
 }
@@ -245,6 +251,7 @@ packet pbx_client_session::change_password(const pbx_client_request& request) {
         const auto stored = pbx().secrets().encipher(password);
         if (!stored)
             return packet("<error/>");
+        new_password_ = password;
         user_->rewrite([&](user_record& record) {
             record.password = stored;
             return true;

@@ -92,6 +92,7 @@ private:
 
     static void describe(const void* session, packet& into);
     void user_ends(pbx_user& user) override;
+    void password_changed(pbx_user& user) override;
     packet change_password(const pbx_client_request& request);
     void start(uint32_t profile);
     packet connect();
@@ -99,6 +100,7 @@ private:
 
     pbx_client& client_;
     client_signature signature_;
+    std::string new_password_; // chosen by this client, which still signs with the old one
     const uint32_t created_;
     const uint32_t version_;
     const std::string launcher_;

@@ -48,6 +48,11 @@ pbx_devices_session::pbx_devices_session(pbx_devices& module, serial& client, pb
     user.add_holder(*this);
 }
 
+void pbx_devices_session::password_changed(pbx_user& user) {
+    stop_observing();
+    user_ends(user);
+}
+
 void pbx_devices_session::user_ends(pbx_user&) {
     send_message({}, true);
     closing_ = true;

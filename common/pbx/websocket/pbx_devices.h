@@ -34,6 +34,7 @@ public:
 
 private:
     void user_ends(pbx_user&) override;
+    void password_changed(pbx_user& user) override;
 
     pbx_user& user_;
 };

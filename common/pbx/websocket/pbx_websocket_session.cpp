@@ -51,6 +51,11 @@ void pbx_websocket_session::close() {
     closing_ = true;
 }
 
+void pbx_websocket_session::password_changed(pbx_user& user) {
+    stop_observing();
+    user_ends(user);
+}
+
 void pbx_websocket_session::user_ends(pbx_user&) {
     close();
     remove_all();

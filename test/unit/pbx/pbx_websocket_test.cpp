@@ -196,8 +196,12 @@ TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
     EXPECT_EQ(bob.received(), "(closed)");
     EXPECT_EQ(bob.say(R"({"messageType":"CreateSig"})"), "");
     EXPECT_EQ(anna.received(), R"({"messageType":"EndpointPresence","number":"20"})");
-    delete_entry("anna");
+    user("anna").rewrite([&](user_record& record) {
+        record.password = pbx().secrets().encipher("new");
+        return true;
+    });
     EXPECT_EQ(anna.received(), "(closed)");
+    delete_entry("anna");
 }
 
 class pbx_phone_managers : public pbx_websockets {

@@ -237,7 +237,10 @@ TEST_F(pbx_client_chatting, a_conference_called_by_a_mobile_gets_a_number) {
     put_user("mob", "8", {"<pseudo type='mobility'/>"});
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"}),
                     room = add_phone("room", "703");
-    put_entry("anna", {{"pbx", "<fork e164='0171' mobility='mob' hw='cell'/>"}});
+    user("anna").rewrite([](user_record& record) {
+        record.forks = {{.target = {"0171"}, .mobility = "mob", .hw = "cell"}};
+        return true;
+    });
     begin_chat();
     anna.ask("im-audioconf", {{"id", "0"}, {"hw", "cell"}, {"reserve", ""}});
     line.call()->answer();

@@ -160,7 +160,7 @@ TEST_F(pbx_client_sessions, are_listed_and_end_with_their_user) {
 }
 
 TEST_F(pbx_client_sessions, change_the_password) {
-    pbx_client_app client(*this, "anna");
+    pbx_client_app client(*this, "anna"), other(*this, "anna");
     const auto change = [&](std::string text) {
         text.resize(24);
         const std::string key = client.keys.secret(client.keys.server_nonce, client.next_number());
@@ -172,8 +172,14 @@ TEST_F(pbx_client_sessions, change_the_password) {
     EXPECT_EQ(login_password(user("anna")), "secret-anna");
     EXPECT_EQ(change("new"), "ok");
     EXPECT_EQ(client.ask("call-clear", {{"id", "7"}}), "ok");
+    EXPECT_EQ(other.ask("call-clear", {{"id", "7"}}), refused);
     EXPECT_EQ(pbx_client_app(*this).log_in("anna", "secret-anna"), bad_login);
     EXPECT_NE(pbx_client_app(*this).log_in("anna", "new"), bad_login);
+    user("anna").rewrite([](user_record& record) {
+        record.password.reset();
+        return true;
+    });
+    EXPECT_EQ(client.ask("call-clear", {{"id", "7"}}), refused);
 }
 
 TEST_F(pbx_client_sessions, objects_that_outlive_them_end_in_the_order_of_creation) {
