@@ -30,15 +30,17 @@ void pbx_client_settings::report_site() {
             .text_if_any("len", dialling.len);
         session_.queue_notification(update.to_packet());
     }
+    report_voicemail();
+    report_reporting(session_);
+}
+
+void pbx_client_settings::report_voicemail() {
     const user_settings& settings = session_.user().settings();
     const std::string number = settings.voicemail_num.value_or("");
     const std::string name = settings.voicemail_name.value_or("");
-    if (!number.empty() || !name.empty()) {
-        xml_body_writer update(xml_declaration::none, "update-vm");
-        update.root().text_if_any("number", number).text_if_any("name", name);
-        session_.queue_notification(update.to_packet());
-    }
-    report_reporting(session_);
+    xml_body_writer update(xml_declaration::none, "update-vm");
+    update.root().text_if_any("number", number).text_if_any("name", name);
+    report_change(voicemail_, update, !number.empty() || !name.empty());
 }
 
 void pbx_client_settings::report_user() {
@@ -55,6 +57,8 @@ void pbx_client_settings::observe() {
 
 void pbx_client_settings::config_changed() {
     session_.phone_settings().reload();
+    report_voicemail();
+    report_devices();
     report_forwarding();
     report_mobility();
 }
@@ -95,10 +99,12 @@ static void each_mobile(const pbx_user& user, Show show) {
             show(fork);
 }
 
-void pbx_client_settings::report_devices() const {
+void pbx_client_settings::report_devices() {
     const pbx_user& user = session_.user();
     xml_body_writer update(xml_declaration::none, "update-devices");
+    std::string ids;
     const auto add = [&](const std::string& hw, const std::string& shown) {
+        ids += hw + "\n";
         return update.root().add("device").attribute("hw", hw).attribute(
             "text", shown.empty() ? hw : shown);
     };
@@ -109,7 +115,8 @@ void pbx_client_settings::report_devices() const {
         const auto& [number, name] = mobile.target;
         add(mobile.hw, number.empty() ? name : number).flag("mobile", true);
     });
-    session_.queue_notification(update.to_packet());
+    if (std::exchange(devices_, ids) != ids)
+        session_.queue_notification(update.to_packet());
 }
 
 void pbx_client_settings::report_mobility() {

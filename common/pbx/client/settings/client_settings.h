@@ -29,7 +29,8 @@ private:
     void config_changed() override;
     void unallowed_changed() override;
 
-    void report_devices() const;
+    void report_voicemail();
+    void report_devices();
     void report_forwarding();
     void report_mobility();
     // Sends the update if it differs from the last one. The first update is sent only if it has
@@ -37,9 +38,9 @@ private:
     void report_change(std::string& last, xml_body_writer& update, bool has_content) const;
 
     pbx_client_session& session_;
-    std::string forwarding_; // last update sent
-    std::string mobility_;   // last update sent
-    std::string unallowed_;  // name of the watcher that was last reported as having no rights
+    std::string voicemail_, forwarding_, mobility_; // the last updates sent
+    std::optional<std::string> devices_;            // hardware ids in the last update
+    std::string unallowed_; // name of the watcher that was last reported as having no rights
 };
 
 } // namespace tarv_os

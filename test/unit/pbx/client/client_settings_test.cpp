@@ -125,6 +125,19 @@ TEST_F(client_settings, mobiles_are_switched_and_get_a_new_number) {
          });
 }
 
+TEST_F(client_settings, a_new_device_is_shown_at_once) {
+    pbx_client_app anna(*this, "anna");
+    std::ignore = anna.updates();
+    user("anna").rewrite([](user_record& record) {
+        record.devices.push_back({.hw = "tablet"});
+        return true;
+    });
+    EXPECT_EQ(anna.updates(),
+              "<update-devices><device hw='anna' text='anna'/><device hw='desk' text='My desk'/>"
+              "<device hw='tablet' text='tablet'/>"
+              "<device hw='mobile' text='0170' mobile='true'/></update-devices>");
+}
+
 TEST_F(client_settings, rules_of_diversion_are_accepted_whole_or_not_at_all) {
     pbx_client_app anna(*this, "anna");
     const std::string booleans = "<bool name='night' value='false' reason='automatic'/>",
