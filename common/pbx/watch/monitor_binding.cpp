@@ -105,12 +105,17 @@ void pbx_monitor::connect() {
     try_later();
 }
 
+endpoint_addr pbx_monitor::address_of(const pbx_user& user) const {
+    const std::string mail = user.mail_text();
+    endpoint_addr address = user.address();
+    address.number = user_seen_by(user, owner_).number;
+    address.extra = pbx_.settings().with_domain(mail.empty() ? user.identity().h323() : mail);
+    return address;
+}
+
 void pbx_monitor::bind_user() {
     pbx_user& user = *bound_.user;
-    const std::string mail = user.mail_text();
-    address_ = user.address();
-    address_.number = user_seen_by(user, owner_).number;
-    address_.extra = pbx_.settings().with_domain(mail.empty() ? user.identity().h323() : mail);
+    address_ = address_of(user);
     rights_ = user.watchers().evaluate(identity_).value_or(0);
     user.watchers().add(*this);
     if (bound_.user == &user)
@@ -219,6 +224,9 @@ void pbx_monitor::target_changed() {
         if (retry_ == monitor_retry::yes)
             connect();
     } else if (bound_.user) {
+        const endpoint_addr former = std::exchange(address_, address_of(*bound_.user));
+        if (!address_.equal(former) || address_.dn != former.dn || address_.extra != former.extra)
+            report_address();
         set_rights(bound_.user->watchers().evaluate(identity_).value_or(0));
     }
 }
