@@ -6,6 +6,7 @@
 #include "common/pbx/pbx_timer.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/routing/routed_setup.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_forks.h"
@@ -153,18 +154,21 @@ private:
         call_ = made.leg() ? &made : nullptr;
     }
 
+    // The phone's user may number the target differently from this PBX, as another PBX does.
+    pbx_connector_api* call(const pbx_registration& phone) const {
+        return target_.pbx().router().api_call(phone,
+                                               {.cgpn = user_seen_by(target_, &*requester_).number,
+                                                .cdpn = party_.number,
+                                                .sending_complete = true,
+                                                .source_email = news_.party_b.name,
+                                                .dest_email = party_.name},
+                                               facility_list(news_));
+    }
+
     void call_phone() {
         const pbx_registration* phone =
             requester_ ? requester_->registrations().find_device(device_) : nullptr;
-        pbx_connector_api* leg =
-            phone ? target_.pbx().router().api_call(*phone,
-                                                    {.cgpn = news_.party_b.number,
-                                                     .cdpn = party_.number,
-                                                     .sending_complete = true,
-                                                     .source_email = news_.party_b.name,
-                                                     .dest_email = party_.name},
-                                                    facility_list(news_))
-                  : nullptr;
+        pbx_connector_api* leg = phone ? call(*phone) : nullptr;
         leg ? use_call(*leg) : target_.completions().remove(*this);
     }
 

@@ -214,6 +214,13 @@ TEST(two_pbxs, a_user_in_a_node_of_the_slave_sees_numbers_that_lead_to_the_maste
     const fake_call_ptr second = ben.dial("010");
     anna.call()->answer();
     EXPECT_EQ(second->last<sig_event_conn>().cn.digits(), "010");
+
+    ben.request("010", fty_event_cc_request{.party_a = sig_party::from_text("20"),
+                                            .party_b = sig_party::from_text("010")})
+        ->hang_up();
+    second->hang_up();
+    run_for(ticks_per_second);
+    EXPECT_EQ(ben.call()->setup().cgpn.digits(), "010"); // Anna is free
 }
 
 TEST(two_pbxs, a_slave_whose_object_is_in_a_node_uses_numbers_of_the_root) {
