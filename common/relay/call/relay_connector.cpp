@@ -128,7 +128,7 @@ void relay_connector::rebind() {
         hook->hook_into(*this);
 }
 
-void relay_connector::exchange(relay_connector& with) {
+void relay_connector::exchange_party(relay_connector& with) {
     std::swap<leg_properties>(*this, with);
     std::swap(connection_, with.connection_);
     std::swap(counter_, with.counter_);

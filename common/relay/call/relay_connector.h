@@ -71,7 +71,8 @@ struct leg_connection {
     std::unique_ptr<facility_entity> facilities; // created before the call
 };
 
-// One of the two sides of a relayed call. A transfer exchanges the contents of two sides.
+// One of the two sides of a relayed call, with the party there. A transfer exchanges the parties of
+// two sides. Afterwards a reference to this object means the new party.
 class relay_connector : public leg_properties {
 public:
     explicit relay_connector(relay_entity& entity) : entity(entity) {}
@@ -122,7 +123,7 @@ public:
     // Returns false if the leg has no encoding for the facility.
     bool send_facility(const event& facility);
 
-    void exchange(relay_connector& with); // exchanges the contents of the two legs
+    void exchange_party(relay_connector& with); // exchanges everything except `entity`
     // Takes over the protocol stack's objects and the call counter from `former`.
     void adopt_connection_of(relay_connector& former);
 

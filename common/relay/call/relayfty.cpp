@@ -166,7 +166,7 @@ void relayfty_call::join(dtmffty_call& other) {
         return;
     here->hook = &theirs;
     there->hook = this;
-    here->exchange(*there);
+    here->exchange_party(*there);
     for (relay_entity* call : {&here->entity, &there->entity}) {
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
@@ -178,7 +178,7 @@ void relayfty_call::swap_sides() {
     if (!leg_)
         return;
     relay_entity& call = leg_->entity;
-    call.incoming.exchange(call.outgoing);
+    call.incoming.exchange_party(call.outgoing);
     call.incoming.paused = true;
 }
 

@@ -100,7 +100,7 @@ void replace_path(relay_connector& from, relay_entity& other) {
     if (!shortcut)
         return;
     const bool was_held = from.held;
-    from.exchange(*shortcut);
+    from.exchange_party(*shortcut);
     if (was_held)
         from.other().send_facility(fty_event_remote_retrieve{});
     for (relay_connector* leg : {&from, &from.other()})

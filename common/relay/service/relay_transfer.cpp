@@ -101,7 +101,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
         records.call_event("X", replaced, &transferred.other());
         continuing.progress.await_answer();
     }
-    transferred.exchange(replaced);
+    transferred.exchange_party(replaced);
     for (relay_entity* call : {&ending, &continuing})
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
