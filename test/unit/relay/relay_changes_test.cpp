@@ -15,7 +15,7 @@ const ip_addr relay_addr = ip_addr::v4(192, 0, 2, 2);
 // Removes what differs between two messages with the same meaning.
 std::string without_numbers(const std::string& message) {
     static const std::regex numbers(
-        "(tag=|branch=|Call-ID: |CSeq: |o=- )[0-9a-zA-Z]*( [0-9]+)?|:3[0-9]{4}");
+        "(tag=|branch=|Call-ID: |CSeq: |Content-Length: |o=- )[0-9a-zA-Z]*( [0-9]+)?|:3[0-9]{4}");
     return std::regex_replace(message, numbers, "$1");
 }
 
@@ -80,16 +80,17 @@ struct relay_with_trunks : h323_rig {
                 each.serve();
         }
     }
-    void call(played_server& from, uint16_t port, const char* number) {
+    void call(played_server& from, uint16_t port, const char* target) {
+        ++calls;
         from.peer.send_to(
             {relay_addr, port},
-            lib_string("INVITE sip:%s@192.0.2.2 SIP/2.0\r\nVia: SIP/2.0/UDP 192.0.2.16:5060;"
-                       "branch=z9hG4bK%s\r\nFrom: <sip:7@b.example>;tag=2\r\nTo: <sip:%s@b.example>"
-                       "\r\nCall-ID: %s%s\r\nCSeq: 1 INVITE\r\nContact: <sip:7@192.0.2.16>\r\n"
-                       "Max-Forwards: 70\r\nContent-Type: application/sdp\r\n\r\nv=0\r\no=- 1 1 IN "
-                       "IP4 192.0.2.16\r\ns=-\r\nc=IN IP4 192.0.2.16\r\nt=0 0\r\nm=audio 4000 "
-                       "RTP/AVP 8\r\n",
-                       number, number, number, from.name, number));
+            lib_string(
+                "INVITE sip:%s SIP/2.0\r\nVia: SIP/2.0/UDP 192.0.2.16:5060;branch=z9hG4bK%u"
+                "\r\nFrom: <sip:7@b.example>;tag=2\r\nTo: <sip:%s>\r\nCall-ID: %u\r\nCSeq: 1 "
+                "INVITE\r\nContact: <sip:7@192.0.2.16>\r\nMax-Forwards: 70\r\nContent-Type: "
+                "application/sdp\r\n\r\nv=0\r\no=- 1 1 IN IP4 192.0.2.16\r\ns=-\r\nc=IN IP4 "
+                "192.0.2.16\r\nt=0 0\r\nm=audio 4000 RTP/AVP 8\r\n",
+                target, calls, target, calls));
         wait(5);
     }
     // Returns the pages, the registrations, and all messages of calls in each direction.
@@ -102,11 +103,11 @@ struct relay_with_trunks : h323_rig {
         std::string all = gatekeeper.command("regs");
         for (const char* page : {"regs", "xml-ifs", "xml-routes", "xml-ifs /id GW1"})
             all += relay->command(page) + '\n';
-        call(servers[0], 5060, "012");
-        call(servers[1], 5060, "012");
-        call(servers[2], 5066, "012");
+        call(servers[0], 5060, "012@192.0.2.2");
+        call(servers[1], 5060, "012@192.0.2.2");
+        call(servers[2], 5066, "012@192.0.2.2");
         q931_seen.clear();
-        call(servers[2], 5066, "112");
+        call(servers[2], 5066, "112@192.0.2.2");
         for (const q931_message& each : q931_seen)
             all +=
                 lib_string("%u %H %H\n", static_cast<unsigned>(each.type),
@@ -126,6 +127,7 @@ struct relay_with_trunks : h323_rig {
     started_relay gatekeeper{{"gateway GK - /type ep /alias 20:anna,21,112"},
                              {.voip = "A", .name = "R1"}};
     std::optional<started_relay> relay;
+    unsigned calls = 0;
 };
 
 using trunk_options = std::vector<std::vector<const char*>>;
@@ -215,6 +217,19 @@ private:
 
 TEST(relay_changes, a_changed_relay_is_as_after_a_fresh_start) {
     play_at_random<changed_relay>(40, 3, {});
+}
+
+TEST(relay_changes, a_caller_may_try_again_after_a_trunk_has_been_replaced) {
+    relay_with_trunks rig;
+    const std::string trunk = "gateway GW1 - /prot SIP /type gk-ep /addr 192.0.2.14 /port 5070 ";
+    rig.use({trunk + "/alias 20"}, "192.0.2.14", "a");
+    rig.wait(5);
+    rig.relay->update({trunk + "/alias 21"});
+    run_for(1);
+    rig.call(rig.servers[0], 5070, "20@192.0.2.2:5070;transport=UDP");
+    EXPECT_TRUE(std::ranges::any_of(rig.servers[0].seen, [](const std::string& message) {
+        return str::contains(message, "SIP/2.0 503 ");
+    }));
 }
 
 } // namespace

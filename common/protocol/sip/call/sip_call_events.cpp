@@ -160,7 +160,10 @@ void sip_call::offer_to_listeners(event setup) {
     sip_call_user& stand_in = sig_app.calls.internal_listener();
     distribution_.add(stand_in);
     stand_in.add_offer(*this, {});
-    sig_app.send(stand_in, sig_event_accept{});
+    // An interface is often stopped only to be replaced. Then the caller may try again.
+    sig_app.send(stand_in, sig_event_accept{.cause = sig_app.lifecycle.stopped()
+                                                         ? cause_ie::of(cause_no_circuit)
+                                                         : cause_ie()});
 }
 
 // Handles the answer of a listener. `taker` is null if the listener refuses the call. Returns false
