@@ -1,5 +1,10 @@
-// SIP and H.323 phones at a PBX, and one behind a gateway, on real stacks with real audio. In some
-// stories the network fails.
+// SIP and H.323 phones at a PBX, and one behind a gateway, on real stacks with real audio. The PBX
+// also places calls itself. In some stories the network fails.
+#include "common/pbx/client/calls/client_makecall.h"
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/routing/automatic/pbx_automatic_call.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_table.h"
 #include "test/stories/people_with_phones.h"
 #include "test/unit/system/outside_line.h"
 
@@ -86,6 +91,10 @@ private:
 
     void does_something(phone_user& who) {
         const std::vector<a_talk*> talks = talks_.of(who);
+        phone_user& other = one_of(people_);
+        if (talks.empty() && talks_.of(other).empty() && &who != &other && !who.is_outside &&
+            one_in(6))
+            return one_in(2) ? wakes(who, other) : orders_call(who, other);
         if (talks.size() != 1 || !talks[0]->answered || talks[0]->peer_of(who).holds || !one_in(6))
             return acts(who);
         if (who.is_outside)
@@ -94,6 +103,45 @@ private:
             transfers_to(who, *talks[0], one_of(people_));
         else
             holds_for_a_moment(who, *talks[0]);
+    }
+    pbx_user& user_of(const phone_user& who) {
+        return *rig_.pbx().pbx().users().find_user_by_h323(who.name);
+    }
+    // The PBX calls `who`, and then connects the other person.
+    void wakes(phone_user& who, phone_user& other) {
+        tell(lib_string("%s is woken, and connected with %s", who.name, other.name));
+        const std::string number = number_at(who, other);
+        place_automatic_call(user_of(who), {.target = {.e164 = number}});
+        conversation& woken = rings_at(who);
+        who.phone->pick_up(woken);
+        dialled_[&woken] = number;
+        talks_.push_back({{&who, &woken}, {&other, &rings_at(other)}});
+        run_for(50);
+    }
+    // A client tells the phone of `who` to call the other person.
+    void orders_call(phone_user& who, phone_user& other) {
+        tell(lib_string("a client lets the phone of %s call %s", who.name, other.name));
+        const std::string number = number_at(who, other);
+        pbx_client_makecall::place(*user_of(who).registrations().first(),
+                                   sig_party::from_text(number));
+        conversation& order = rings_at(who);
+        who.phone->pick_up(order);
+        run_for(50);
+        const auto is_order = [&](const event& e) {
+            const auto* told = e.as<sig_event_facility>();
+            const std::vector<event> all =
+                told ? fty_packets_to_events(told->facilities) : std::vector<event>();
+            const auto* ordered = find_facility<fty_event_ct_initiate>(all);
+            return ordered && ordered->rerouting.digits() == number;
+        };
+        if (!std::ranges::any_of(order.events, is_order))
+            wrong("isn't told whom to call", who.name);
+        calls(who, other);
+        order.handle.send(sig_event_facility{
+            .facilities = order.handle.encode(event_list(fty_event_ct_initiate_result{}))});
+        run_for(50);
+        if (!order.over)
+            wrong("an order doesn't end", who.name);
     }
     void holds_for_a_moment(phone_user& who, a_talk& active) {
         tell(lib_string("%s holds %s for a moment, again and again", who.name,
