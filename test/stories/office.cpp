@@ -11,6 +11,7 @@
 #include "test/stories/calls_at_pbx.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/display.h"
+#include "test/stories/phone_on_stack.h"
 #include "test/stories/story.h"
 
 namespace tarv_os {
@@ -36,6 +37,11 @@ public:
         for (colleague& each : people_) {
             each.phone = rig_.add_account(each.name, each.number, "", in_team);
             each.client = std::make_unique<client_program>(rig_, each.name);
+        }
+        if (one_in(2)) {
+            network_.emplace(rig_);
+            for (colleague& each : people_)
+                network_->give_phone(each, one_of(phone_kinds));
         }
         const pbx_phone watcher = rig_.add_account("eve", "50", "", in_team);
         for (colleague& each : people_)
@@ -95,7 +101,13 @@ public:
 private:
     // ---- Links inside the PBX
 
-    pbx_connector_api* leg_of(const phone_call& of) const { return leg_in(rig_.pbx(), *of.call); }
+    pbx_connector_api* leg_of(const phone_call& of) {
+        const std::vector<phone_call*> open = open_calls();
+        const auto earlier = std::ranges::count(open.begin(), std::ranges::find(open, &of), of.who,
+                                                &phone_call::who);
+        const std::vector<pbx_connector_api*> legs = phone_legs(rig_.user(of.who->name));
+        return static_cast<size_t>(earlier) < legs.size() ? legs[earlier] : nullptr;
+    }
     // Returns the party that this leg talks to or is called by. Returns null during tones and while
     // the party is parked.
     static const pbx_connector_api* party_of(const pbx_connector_api& leg) {
@@ -170,8 +182,8 @@ private:
 
     void nobody_is_lost() {
         time_passes(100);
-        for (const phone_call* each : open_calls())
-            must_have_party(rig_.pbx(), *each->call, each->who->name);
+        for (const colleague& each : people_)
+            must_have_parties(rig_.user(each.name));
     }
 
     // ---- Automatic actions
@@ -189,6 +201,8 @@ private:
         return playing;
     }
     void phones_ring() {
+        if (network_)
+            run_for(10);
         for (colleague& each : people_)
             while (const fake_call_ptr call = each.phone.call()) {
                 tell(lib_string("%s's phone rings", each.name));
@@ -286,7 +300,7 @@ private:
             if (second == &held || second->who != held.who)
                 continue;
             tell(lib_string("%s joins his two calls", held.who->name));
-            return held.call->transfer_to(*second->call, held.who->number);
+            return join_parties(*held.call, *second->call);
         }
     }
     void uses_client(colleague& who, const colleague& other) {
@@ -323,6 +337,7 @@ private:
     }
 
     client_rig rig_;
+    std::optional<office_network> network_; // if phones have real stacks
     std::array<colleague, 4> people_{
         {{"anna", "10"}, {"bob", "20"}, {"carol", "30"}, {"dora", "40"}}};
     std::list<phone_call> calls_;

@@ -5,6 +5,7 @@
 #include "common/pbx/routing/forwarding.h"
 #include "test/stories/calls_at_pbx.h"
 #include "test/stories/colleagues.h"
+#include "test/stories/phone_on_stack.h"
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 
@@ -43,6 +44,12 @@ public:
                              ? line_
                              : rig_.add_account(each.name, each.number, "",
                                                 each.is_secret ? in_team : in_shown_team);
+        if (one_in(2)) {
+            network_.emplace(rig_);
+            for (discreet_person& each : people_)
+                if (!each.is_outside)
+                    network_->give_phone(each, one_of(phone_kinds));
+        }
         eve_.phone = rig_.add_account("eve", "60", "gi='shown'", in_shown_team);
         for (discreet_person& each : people_) {
             if (!each.is_outside)
@@ -75,8 +82,9 @@ public:
 
     void end() override {
         time_passes(100);
-        for (const discreet_call* each : open_calls())
-            must_have_party(rig_.pbx(), *each->call, each->who->name);
+        for (const discreet_person& each : people_)
+            if (!each.is_outside)
+                must_have_parties(rig_.user(each.name));
         for (int round = 0; round < 6; ++round) { // the end of one call may begin another
             for (const discreet_call* each : open_calls())
                 each->call->hang_up();
@@ -173,6 +181,8 @@ private:
         return open;
     }
     void phones_ring() {
+        if (network_)
+            run_for(10);
         rig_.play_tones();
         while (const fake_call_ptr call = eve_.phone.call()) {
             call->answer();
@@ -294,7 +304,7 @@ private:
             if (second == &held || second->who != held.who)
                 continue;
             tell(lib_string("%s joins his two calls", held.who->name));
-            return held.call->transfer_to(*second->call);
+            return join_parties(*held.call, *second->call);
         }
     }
     void uses_client(discreet_person& who, const discreet_person& other) {
@@ -329,6 +339,7 @@ private:
     }
 
     client_rig rig_;
+    std::optional<office_network> network_; // if phones have real stacks
     pbx_phone line_;
     std::array<discreet_person, 6> people_{{{"anna", "10"},
                                             {"bob", "20"},

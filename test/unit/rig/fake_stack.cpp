@@ -13,8 +13,8 @@ static module_of<recording_module<fake_signaling>> fake_signaling_kind("test_fak
 
 static uint32_t last_fake_channel_ref = 0;
 
-fake_call::channel::channel(const std::vector<uint16_t>& coders)
-    : event_recorder("CHANNEL"), ref(++last_fake_channel_ref) {
+fake_call::channel::channel(const std::vector<uint16_t>& coders, bool has_media)
+    : event_recorder("CHANNEL"), ref(++last_fake_channel_ref), has_media(has_media) {
     if (!coders.empty())
         own_coders.emplace(coders);
 }
@@ -33,7 +33,9 @@ void fake_call::channel::serial_event(serial*, event& e) {
     } else if (const auto* ack = e.as<channel_event_unpause_ack>()) {
         partner_ref = ack->ref;
     } else if (e.is<channel_event_unpause_start>() && own_coders) {
-        send_bound(channel_event_unpause_done{.ref = partner_ref});
+        send_bound(channel_event_unpause_done{
+            .ref = partner_ref,
+            .channels = has_media ? app_media(channels_command::none).channels : packet()});
     } else if (const auto* key = e.as<ph_event_dtmf>()) {
         digits += key->digit;
     } else if (e.is<channel_event_media_initialized>()) {
@@ -49,7 +51,8 @@ fake_call::fake_call(fake_signaling& on) : event_recorder("CALL"), signaling_(&o
 serial* fake_call::create_channel(int, serial& user, context_t context, const char*, uint32_t) {
     if (signaling_ && signaling_->refuses_media)
         return nullptr;
-    channel_ = std::make_unique<channel>(signaling_ ? signaling_->coders : std::vector<uint16_t>());
+    channel_ = signaling_ ? std::make_unique<channel>(signaling_->coders, signaling_->has_media)
+                          : std::make_unique<channel>(std::vector<uint16_t>(), false);
     channel_->bind(user, context);
     return channel_.get();
 }
@@ -170,6 +173,11 @@ void fake_call::serial_event(serial*, event& e) {
         over_ |= !disc || !disc->in_band_info;
         if (over_ && !slow)
             release();
+    } else if (const auto* asked = e.as<sig_event_channels>(); asked && signaling_->has_media) {
+        if (asked->media.command == channels_command::proposal)
+            send_bound(sig_event_channels{app_media(channels_command::select)});
+        else if (asked->media.command == channels_command::request)
+            send_bound(sig_event_channels{app_media(channels_command::proposal)});
     } else if (unreachable) {
         own_cause_ = cause_ie::of(cause_no_route_to_destination);
         release();

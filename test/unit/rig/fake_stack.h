@@ -67,7 +67,7 @@ private:
         const std::vector<uint16_t> coders;
     };
     struct channel final : event_recorder<> {
-        explicit channel(const std::vector<uint16_t>& coders);
+        channel(const std::vector<uint16_t>& coders, bool has_media);
         void serial_event(serial*, event& e) override;
         void* get_interface(interface_id wanted) override;
 
@@ -77,6 +77,7 @@ private:
         uint32_t partner_ref = 0;
         bool paused = false;
         bool open = true;
+        const bool has_media;
         std::string digits;
     };
 
@@ -117,6 +118,8 @@ public:
     bool full = false;            // if true, no more calls can be created
     bool refuses_media = false;   // if true, its calls get no more channels
     bool is_analogue = false;     // if true, its phones need tones from the call layer
+    // If true, its calls agree on media with real stacks, if there are `coders`.
+    bool has_media = false;
 
     voip_protocol get_prot() override { return voip_protocol::h323; }
     call* create_call(serial& user, context_t context, uint32_t, const char*, bool) override;

@@ -1,0 +1,213 @@
+// Simulated phones that reach their PBX over a network, through real SIP and H.323 stacks. A story
+// uses them like other simulated phones.
+//
+//     office_network network(rig);
+//     network.give_phone(anna, phone_kind::h323);
+#pragma once
+
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/voip/call_handle.h"
+#include "common/voip/ph_event.h"
+#include "common/voip/ras_event.h"
+#include "common/voip/voip_options.h"
+#include "test/stories/story.h"
+#include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/pbx_rig.h"
+
+namespace tarv_os {
+
+// Passes events between the calls of a simulated phone and those of a stack, and accepts each
+// change of media for the phone.
+class phone_on_stack final : public serial {
+public:
+    phone_on_stack(voip_provider& stack, signaling_config account)
+        : serial("ON-STACK"), phone_side_("PHONE"), listener_(*this, 0) {
+        account.user = this;
+        account.name = "PHONE";
+        line_ = shared_signaling(*this, stack, *stack.create_voip_signaling(account));
+        listener_.create_call(line_, 0, "LISTEN");
+        listener_.send(sig_event_listen{});
+        phone_side_.has_media = true;
+        phone_side_.bind(*this, 0);
+        for_dialled_ = phone_side_.create_call(*this, 0, 0, "LISTEN", false);
+        send(*for_dialled_, sig_event_listen{});
+        run_for(3 * ticks_per_second);
+        if (!registered_)
+            fail("a phone can't register");
+    }
+    ~phone_on_stack() override {
+        listener_.send(sig_event_listen_cancel{});
+        listener_.close();
+        line_ = {};
+        serial_queue_run();
+    }
+
+    pbx_phone phone() { return {&phone_side_}; }
+
+private:
+    struct connection {
+        connection(phone_on_stack& owner, context_t number)
+            : at_stack(owner, number),
+              at_phone(owner.phone_side_.create_call(owner, number, 0, "CALL", false)) {}
+
+        call_handle at_stack;
+        serial_ptr<call> at_phone;
+        serial_ptr<serial> phone_channel;
+    };
+
+    connection& connect(bool has_media) {
+        connection& made = connections_.emplace_back(*this, connections_.size() + 1);
+        made.at_stack.create_call(line_, call_option::faststart | call_option::h245_tunneling,
+                                  "CALL");
+        made.at_stack.create_facility_entity("FTY");
+        if (has_media) {
+            made.at_stack.create_channel(channel_kind::audio, "CHANNEL");
+            made.phone_channel = made.at_phone->create_channel(channel_kind::audio, *this,
+                                                               connections_.size(), "CHANNEL", 0);
+        }
+        return made;
+    }
+
+    void serial_event(serial* sender, event& e) override {
+        if (!e.context())
+            return take_line_event(sender, e);
+        connection& of = *std::next(connections_.begin(), e.context() - 1);
+        if (sender == of.at_phone)
+            pass_to_stack(of, e);
+        else if (sender == of.phone_channel)
+            pass_to_channel(of, e);
+        else if (sender == of.at_stack.channel())
+            take_from_channel(of, e);
+        else
+            pass_to_phone(of, e);
+    }
+    void take_line_event(const serial* sender, event& e) {
+        if (e.is<ras_event_registration_up, ras_event_registration_down>())
+            registered_ = e.is<ras_event_registration_up>();
+        auto* setup = e.as<sig_event_setup>();
+        if (!setup)
+            return;
+        connection& made = connect(setup->media.channels || sender != for_dialled_);
+        if (sender == for_dialled_) {
+            send(*for_dialled_, sig_event_accept{.taker = made.at_phone.get()});
+            pass_to_stack(made, e);
+        } else {
+            listener_.send(sig_event_accept{.taker = made.at_stack.get_call()});
+            pass_to_phone(made, e);
+        }
+    }
+
+    void pass_to_stack(connection& of, event& e) {
+        if (packet_list* facilities = sig_facilities_of(e))
+            *facilities = of.at_stack.encode(fty_packets_to_events(*facilities));
+        const bool ends = e.is<sig_event_rel>();
+        if (ends && of.at_phone)
+            send(phone_side_, serial_event_close{.closing = of.at_phone.get()});
+        of.at_stack.send(std::move(e));
+    }
+    void pass_to_phone(connection& of, event& e) {
+        if (packet_list* facilities = sig_facilities_of(e))
+            *facilities = event_to_packet(of.at_stack.decode(*facilities));
+        if (e.is<sig_event_rel>())
+            of.at_stack.close();
+        if (of.at_phone)
+            send(*of.at_phone, std::move(e));
+    }
+    void pass_to_channel(connection& of, event& e) {
+        if (e.is<ph_event_deactivate>())
+            send(*of.at_phone, serial_event_close{.closing = of.phone_channel.get()});
+        else
+            of.at_stack.send_to_channel(std::move(e));
+    }
+    void take_from_channel(connection& of, event& e) {
+        if (e.is<ph_event_deactivate>())
+            of.at_stack.close_channel();
+        else if (e.is<ph_event_dtmf>() && of.phone_channel)
+            send(*of.phone_channel, std::move(e));
+    }
+
+    fake_signaling phone_side_;
+    call* for_dialled_ = nullptr; // gets the calls that the phone dials
+    shared_signaling line_;
+    call_handle listener_;
+    std::list<connection> connections_;
+    bool registered_ = false;
+};
+
+// Connects the parties of a phone's two calls. Does nothing if the phone can't do this yet: SIP
+// phones must wait until the second party has answered.
+inline void join_parties(fake_call& held, fake_call& second) {
+    const size_t before = second.events.size();
+    second.send_facility(fty_event_ct_identify{});
+    run_for(10);
+    std::optional<uint32_t> id;
+    for (event& e : std::span(second.events).subspan(before))
+        if (const packet_list* facilities = sig_facilities_of(e))
+            for (const event& each : fty_packets_to_events(*facilities))
+                if (const auto* result = each.as<fty_event_ct_identify_result>())
+                    id = result->id;
+    if (id)
+        held.send_facility(fty_event_ct_initiate{.id = *id});
+}
+
+enum class phone_kind : uint8_t { simulated, udp, tcp, h323 };
+inline const std::array phone_kinds{phone_kind::simulated, phone_kind::udp, phone_kind::tcp,
+                                    phone_kind::h323};
+
+// The network of a client_rig and its users' phones. WIRE=1 in the environment shows all datagrams.
+class office_network {
+public:
+    explicit office_network(const started_pbx& pbx) : pbx_(pbx) {
+        for (const auto& [host, addr] :
+             {std::pair("OFFICE_PBX", pbx_addr), {"OFFICE_PHONES", ip_addr::v4(192, 0, 2, 30)}}) {
+            net_.add_host(host, addr);
+            for (const auto& [kind, options] : {std::pair("sip", ""), {"sip", "TCP"}, {"h323", ""}})
+                stacks_.push_back(
+                    start_module<module_entity>(kind, lib_string("OFFICE%u", stacks_.size()),
+                                                lib_string("0 %s - - - - %s", host, options)));
+        }
+        for (size_t kind = 0; kind < 3; ++kind)
+            pbx.pbx().interfaces().add(provider_in(*stacks_[kind]));
+        if (getenv("WIRE"))
+            net_.fate = [](const memory_datagram& sent) {
+                tell(lib_string("%a:%u > %a:%u %s", sent.from.addr, sent.from.port, sent.to.addr,
+                                sent.to.port, sent.data.str()));
+                return datagram_fate::arrives;
+            };
+        pbx.phones().coders = {coder::g711a}; // simulated phones must agree on media with real ones
+        pbx.phones().has_media = true;
+        run_for(ticks_per_second);
+    }
+
+    // Replaces the simulated phone of a user.
+    void give_phone(auto& to, phone_kind kind) {
+        if (kind == phone_kind::simulated)
+            return;
+        const auto index = static_cast<size_t>(kind);
+        tell(lib_string("%s has %s", to.name,
+                        std::array{"", "SIP", "SIP over TCP", "H.323"}[index]));
+        pbx_.stack().unregister(to.phone.reference);
+        voip_provider& stack = provider_in(*stacks_[2 + index]);
+        const std::string password = lib_string("secret-%s", to.name);
+        to.phone = phones_
+                       .emplace_back(
+                           stack, signaling_config{.addr = pbx_addr,
+                                                   .voip_type = voip_type::reg_endpoint,
+                                                   .gk_id = "pbx.example",
+                                                   .alias = h323_aliases(to.name),
+                                                   .key = stack.protect_password(password.c_str()),
+                                                   .options = voip_option::send_facilities})
+                       .phone();
+    }
+
+private:
+    static inline const ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 1);
+
+    const started_pbx& pbx_;
+    memory_network net_;
+    // SIP, SIP over TCP and H.323 of the PBX, then those of the phones.
+    std::vector<std::unique_ptr<module_entity>> stacks_;
+    std::list<phone_on_stack> phones_;
+};
+
+} // namespace tarv_os
