@@ -162,9 +162,9 @@ party_number number_plan::without_escape(party_number dialled, const pbx_locatio
     return dialled;
 }
 
-// Escape digits lead up to a node that has the number's node below it. If a node on the way has no
-// escape digits, returns the number as dialled from the root, because find() also searches the
-// root.
+// The escape digits of each node lead to the node above it. The way goes up to the first node that
+// has the number's node below it, and then down. If a node has no escape digits, returns the number
+// as dialled from the root, which find() also searches.
 party_number number_plan::as_dialled(party_number number, const pbx_location& of,
                                      const pbx_location& from) const {
     if (!number.digit_count())

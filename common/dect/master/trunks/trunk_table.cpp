@@ -252,16 +252,15 @@ void trunk_table::trunk_down(running_trunk& trunk) {
 }
 
 void trunk_table::trunk_up(running_trunk& trunk) {
-    const bool primary = trunk.primary;
+    const bool uses_redundant = in_use_ == trunk_use::redundant;
+    const bool primary_returns = uses_redundant && trunk.primary;
     const bool stands_by =
         master_.role.mode() == master_mode::standby && !master_.role.taken_over();
     clear_alarm(trunk);
-    if (in_use_ == trunk_use::redundant &&
-        (!any_healthy(trunk_use::redundant) || (stands_by && primary))) {
+    if ((uses_redundant && !any_healthy(trunk_use::redundant)) || (primary_returns && stands_by)) {
         use_primary();
     } else {
-        if (in_use_ == trunk_use::redundant && primary && master_.options.prio_primary &&
-            !supervision_.running())
+        if (primary_returns && master_.options.prio_primary && !supervision_.running())
             supervision_.start(master_.options.supervision * ticks_per_second);
         master_.pace.start();
     }

@@ -61,14 +61,15 @@ void pbx_client_ldap_config::read_numbers(std::string_view list) {
 
 // The list is written as "street,zip city", which means two lines.
 void pbx_client_ldap_config::read_details(std::string_view list) {
-    size_t left = 10;
+    constexpr size_t max_attributes = 10;
+    size_t count = 0;
     while (!list.empty()) {
         std::string_view line = str::take_until(list, ",");
         std::vector<std::string>& attributes = details.emplace_back();
-        while (!line.empty() && left)
+        while (!line.empty() && count < max_attributes)
             if (const std::string_view name = str::take_until(line, " "); !name.empty()) {
                 attributes.emplace_back(name);
-                --left;
+                ++count;
             }
     }
 }

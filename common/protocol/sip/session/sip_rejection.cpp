@@ -194,11 +194,11 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_go_on(call, sip_ended::exchange, "recv_reject");
 }
 
-// Over TCP, a re-INVITE is retried only in two cases. If the peer still works on an earlier one
-// that has timed out here, the peer would otherwise stay with that one. If an offerless re-INVITE
-// has crossed one of the peer, both were rejected, so otherwise neither side would learn the
-// other's new media address. Then the side that began the dialog waits longer, so that the retries
-// don't cross again.
+// Over TCP, a re-INVITE is sent again only in two cases:
+// - The peer is still handling an earlier one that has timed out here, and would keep its media.
+// - Our offerless re-INVITE has crossed one of the peer. Both were rejected, so neither side knows
+//   the other's new media address. The side that began the dialog waits longer, so that the two
+//   don't cross again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     uint32_t ticks = glare_retry_ticks;
     if (invite.restart_count() >= max_glare_retries)

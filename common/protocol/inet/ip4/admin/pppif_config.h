@@ -82,8 +82,8 @@ struct pppif_config : option_record {
     ppp_port_list ports;
     ppp_compression compression;
 
-    // Reads the passwords from the variable store. If it has none, it receives the password from
-    // the interface's first line.
+    // Reads the passwords from the stored variables. A password that isn't stored yet is taken from
+    // the interface's first line, and stored.
     void fetch_passwords(const char* interface, bool is_first_line);
 };
 
