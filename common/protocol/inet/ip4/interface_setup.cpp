@@ -157,6 +157,10 @@ void interface_setup::if_state(int if_num, bool up) {
 
 // ---- Leases
 
+static std::array<ip4_addr, 2> dns_of(const socket_event_if_config& lease) {
+    return dns_in_order(ip4_addr::of(lease.dns1), ip4_addr::of(lease.dns2));
+}
+
 void interface_setup::forget_lease(ethif& lan) {
     s_.routes.remove_owned_by(lease_owner, lan.index);
     forget_address(lan);
@@ -169,8 +173,8 @@ void interface_setup::use_lease(ethif& lan) {
     if (const ip4_addr gateway = ip4_addr::of(lease.gateway))
         s_.routes.add({{}, {}, gateway, 0, lan.index, lease_owner});
     add_route_list(lan.index, lease.routes, lease_owner);
-    if (ip4_addr::of(lease.dns1) || ip4_addr::of(lease.dns2))
-        set_dns(ip4_addr::of(lease.dns1), ip4_addr::of(lease.dns2));
+    if (const auto [primary, secondary] = dns_of(lease); primary)
+        set_dns(primary, secondary);
     lan.announce();
     s_.table.choose_default();
 }
@@ -185,6 +189,7 @@ void interface_setup::on_lease(socket_event_if_config& e) {
         s_.table.choose_default();
     if (action == e.lost || action == e.bound) {
         const ip4_addr before = lan->ip.addr();
+        const auto leased_dns = dns_of(lan->lease.last());
         forget_lease(*lan);
         if (action == e.lost ||
             ip4_addr::of(e.addr) != before) // otherwise the lease was only renewed
@@ -192,6 +197,9 @@ void interface_setup::on_lease(socket_event_if_config& e) {
         lan->lease.replace_by(std::move(e));
         if (action == socket_event_if_config::bound)
             use_lease(*lan);
+        const bool has_dns = lan->lease.is_bound() && dns_of(lan->lease.last())[0];
+        if (dns_ == leased_dns && !has_dns && configured_dns()[0])
+            use_configured_dns();
     }
     ip_log& log = s_.for_interfaces.get_log();
     if (action == socket_event_if_config::server_silent)

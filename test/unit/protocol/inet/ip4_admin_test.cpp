@@ -154,6 +154,20 @@ TEST_F(ip4_admin, dns_servers_come_from_a_line_that_has_some) {
     EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "0.0.0.0");
 }
 
+TEST_F(ip4_admin, the_configured_dns_servers_return_when_a_lease_has_ended) {
+    start_ip4("/addr 192.0.2.1 /dns 192.0.2.53");
+    attach("IP0", eth1, "");
+    socket_event_if_config lease{.ifname = str::to_id8("ETH1"),
+                                 .action = socket_event_if_config::bound,
+                                 .addr = {198, 51, 100, 1},
+                                 .dns1 = {198, 51, 100, 53}};
+    tell("IP0", lease);
+    EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "198.51.100.53");
+    lease = {.ifname = lease.ifname, .action = socket_event_if_config::lost};
+    tell("IP0", lease);
+    EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "192.0.2.53");
+}
+
 TEST_F(ip4_links, texts_are_read_and_written) {
     using rows = std::initializer_list<std::pair<const char*, const char*>>;
     const ppp_ports ports;
