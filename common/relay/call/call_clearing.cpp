@@ -98,7 +98,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     // The user has dialled a code. The network only refuses the call without a number that gives
     // the dial tone, and the result of the code is still to come.
     if (from.hook && from.hook->awaits_result())
-        return;
+        return call.progress.dial();
     switch (call.transfer.at) {
     case step::rerouting:
         return on_transfer_call_released(from);

@@ -126,6 +126,7 @@ TEST(feature_codes, a_phone_that_has_transferred_a_call_is_free_again) {
 TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
     for (const bool refuses_dial_tone : {false, true}) {
         phone_at_a_port rig;
+        kernel::set_date(1'000'000'000);
         const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0*21#"));
         const fake_call_ptr request = rig.network.take_call(), own = rig.network.take_call();
         ASSERT_TRUE(request && own);
@@ -140,7 +141,10 @@ TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
         EXPECT_TRUE(str::contains(picked->received(), "SIG_CONN"));
         EXPECT_EQ(phone->last<sig_event_conn>().cn.digits(), "10");
         EXPECT_TRUE(phone->reconnected_with(*picked));
+        kernel::set_date(1'000'000'060);
         phone->hang_up();
+        EXPECT_TRUE(
+            str::contains(rig.relay.recorded(), "&connect_time=1000000000&disc_time=1000000060&"));
         EXPECT_TRUE(picked->is_over());
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
         EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
