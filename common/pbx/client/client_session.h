@@ -85,7 +85,7 @@ public:
     packet close(const pbx_client_request& request);
     packet run(const pbx_client_request& request);
     bool on_timeout();                // false: the session must end
-    bool is_served_elsewhere() const; // true when the user's own PBX is available again
+    bool is_served_elsewhere() const; // true when another PBX serves the user now
 
 private:
     struct parts;

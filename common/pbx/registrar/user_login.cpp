@@ -30,16 +30,15 @@ login_server::login_server(const pbx_user& user) : elsewhere_(home_pbx(user)) {
     pbx_api& pbx = user.pbx();
     if (elsewhere_)
         return;
-    for_other_location_ = !pbx.numbers().is_local(user.location());
-    for_active_pbx_ = !for_other_location_ && pbx.peers().standby_active();
-    if (!for_other_location_ && pbx.peers().master_registered())
+    const bool is_local = pbx.numbers().is_local(user.location());
+    for_active_pbx_ = is_local && pbx.peers().standby_active();
+    if (is_local && pbx.peers().master_registered())
         elsewhere_ =
             usable({.addr = pbx.peers().master_address(), .path = pbx.module().instance_name()});
 }
 
 bool login_server::is_over(const pbx_user& user) const {
-    return (for_active_pbx_ && !user.pbx().peers().standby_active()) ||
-           (for_other_location_ && home_pbx(user));
+    return (for_active_pbx_ && !user.pbx().peers().standby_active()) || home_pbx(user);
 }
 
 } // namespace tarv_os

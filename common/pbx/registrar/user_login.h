@@ -20,13 +20,12 @@ public:
     // The PBX to which the client must go, with address and path; port 0 means the default port.
     // Null if the user is served here.
     const pbx_address* elsewhere() const { return elsewhere_ ? &*elsewhere_ : nullptr; }
-    // True if this PBX served the user in place of another one, which is available again.
+    // True if another PBX serves the user now: the user has moved there, or it is available again.
     bool is_over(const pbx_user& user) const;
 
 private:
     std::optional<pbx_address> elsewhere_;
     bool for_active_pbx_ = false;
-    bool for_other_location_ = false;
 };
 
 } // namespace tarv_os

@@ -570,6 +570,18 @@ TEST(two_pbxs, a_phone_returns_to_its_own_pbx_after_an_outage) {
     }
 }
 
+TEST(two_pbxs, a_client_logs_in_again_when_its_user_has_moved) {
+    two_boxes rig{
+        southern_pbx,
+        "<user cn='Anna' h323='anna' e164='10' pwd='secret-anna' node='root' loc='north'/>"};
+    copying_slave slave(rig, " /client-enabled");
+    modman::cmd_cmdline("PBX0-m pbx_client CLIENT PBX0-m-DIR PBX0-m-DIR");
+    pbx_client_app anna(rig.master, "anna");
+    rig.command("<modify><user cn='Anna' loc='south' pwd='********'/></modify>");
+    EXPECT_EQ(anna.ask("call-clear", {{"id", "7"}}), "<error/>");
+    EXPECT_TRUE(pbx_client_app(rig.master).log_in("anna", "secret-anna").starts_with("<redirect "));
+}
+
 TEST(two_pbxs, clients_of_both_pbxs_chat) {
     two_boxes rig{
         southern_pbx,
