@@ -67,11 +67,10 @@ template <class Way>
 route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_for_former) {
     const std::vector<pbx_connector_api*> before = caller().links().called_legs();
     const pbx_connector_api* const peer = caller().links().peer();
-    const user_ref called = std::exchange(called_, {});
-    const user_ref picked_from = std::exchange(picked_from_, {});
-    auto forks = std::exchange(delayed_forks_, {});
-    const bool found_busy = std::exchange(found_busy_, false);
-    auto asked_network = std::exchange(asked_network_, std::nullopt);
+    auto former_target =
+        std::tuple(std::exchange(called_, {}), std::exchange(picked_from_, {}),
+                   std::exchange(delayed_forks_, {}), std::exchange(found_busy_, {}),
+                   std::exchange(asked_network_, {}));
 
     placing_ = placing::under_way;
     route_result result = place();
@@ -85,11 +84,8 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     if (result && has_lost_a_leg && reaches_nobody_new())
         result = route_result::refused(cause_normal_unspecified);
     if (!result) {
-        called_ = called;
-        picked_from_ = picked_from;
-        delayed_forks_ = std::move(forks);
-        found_busy_ = found_busy;
-        asked_network_ = std::move(asked_network);
+        std::tie(called_, picked_from_, delayed_forks_, found_busy_, asked_network_) =
+            std::move(former_target);
         return result;
     }
 
