@@ -4,6 +4,7 @@
 // port where the other one listens.
 #include "common/lib/codec/base64.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/protocol/h323/h450/h450_entity.h"
 #include "test/stories/sip_phone.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/rig/h323_rig.h"
@@ -59,22 +60,12 @@ public:
 
 private:
     void gives_phones() {
-        constexpr uint32_t fast = call_option::faststart, tunnel = call_option::h245_tunneling;
-        struct kind {
-            const char* name;
-            uint32_t options;
-        };
-        const kind annas =
-            pick<kind>({{"extended fast connect", fast | tunnel},
-                        {"fast start and a tunnel", fast | tunnel | call_option::no_efc},
-                        {"fast start", fast},
-                        {"a tunnel", tunnel},
-                        {"H.245 on a connection", 0}});
+        const h323_phone_kind& annas = one_of(h323_phone_kinds);
         // SRTP only with fast start in a tunnel: H.245 carries no SRTP keys, so other modes would
         // send unencrypted media after the first hold.
-        const bool has_srtp = annas.options == (fast | tunnel) && one_in(2);
+        const bool has_srtp = &annas == &h323_phone_kinds[0] && one_in(2);
         tell(lib_string("anna's H.323 phone uses %s%s", annas.name, has_srtp ? ", and SRTP" : ""));
-        anna_->call_options = annas.options;
+        anna_->call_options = annas.call_options;
         if (has_srtp) {
             annas_audio_.srtp = srtp_suite::aes128_80;
             annas_audio_.keying = srtp_keying::sdes;
@@ -170,6 +161,7 @@ private:
             return anna_retrieves();
         tell("anna holds");
         anna_holds_ = true;
+        notify_pbx(fty_event_remote_hold{});
         at_annas_->channel.send(channel_event_media_reject{});
         at_annas_->channel.send(channel_event_pause{});
     }
@@ -177,6 +169,13 @@ private:
         tell("anna retrieves");
         anna_holds_ = false;
         at_annas_->channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
+        notify_pbx(fty_event_remote_retrieve{});
+    }
+    void notify_pbx(event facility) {
+        if (!notifies_)
+            return;
+        h450_entity services(*at_annas_, 0, 0, "H450", false);
+        at_annas_->send(sig_event_facility{.facilities = {{services.encode(facility)}}});
     }
     void carl_acts() {
         switch (below(5)) {
@@ -214,6 +213,7 @@ private:
     sip_phone::call* at_carls_ = nullptr;
     coder_config annas_audio_{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp};
     bool anna_holds_ = false;
+    const bool notifies_ = one_in(2); // whether Anna's phone notifies the PBX of a hold
 };
 
 const plays<mixed> known("mixed", {.stories = 600, .steps = 8});

@@ -26,6 +26,19 @@ namespace tarv_os {
 
 packet h323_aliases(const char* name, std::string_view number = {}); // an alias list
 
+// How an H.323 phone negotiates its media.
+struct h323_phone_kind {
+    const char* name;
+    uint32_t call_options;
+};
+constexpr h323_phone_kind h323_phone_kinds[] = {
+    {"extended fast connect", call_option::faststart | call_option::h245_tunneling},
+    {"fast start and a tunnel",
+     call_option::faststart | call_option::h245_tunneling | call_option::no_efc},
+    {"fast start", call_option::faststart},
+    {"a tunnel", call_option::h245_tunneling},
+    {"H.245 on a connection", 0}};
+
 enum class with_channel : bool { no, yes };
 
 // The user of one signaling, with a listening call.

@@ -43,7 +43,6 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
         fast_connect_.command(user);
     } else if (state_ == state::agreeing && !follow_other_leg(user)) {
         session_.adopt_late_capabilities(user.channels);
-        owes_offer_ |= user.command == channels_command::request;
         seek_offer();
     }
     return complete_message({});
@@ -176,8 +175,7 @@ void h323_channel::h245_recv(packet_list messages) {
             if (outcome == h245_session::outcome::peer_pauses)
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);
-            if (outcome == h245_session::outcome::selected && std::exchange(owes_offer_, false) &&
-                local_.awaits_address()) {
+            if (outcome == h245_session::outcome::selected && std::exchange(owes_offer_, false)) {
                 selected.command = channels_command::proposal;
                 other_leg_has_asked_ = true;
             }

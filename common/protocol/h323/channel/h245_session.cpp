@@ -61,12 +61,13 @@ void h245_session::send_capabilities() {
     capabilities_.send_tcs(local_.own(), h235_media_);
 }
 
-void h245_session::read_capabilities() {
+const channels* h245_session::read_capabilities() {
     const bool knew_fax = capabilities_.peer_fax();
     capabilities_.read(local_.settings().fax);
     if (!knew_fax && capabilities_.peer_fax() && local_.is_local() && !local_.other_leg_chooses() &&
         media.selected().audio.coder)
         send_running_settings();
+    return capabilities_.peer();
 }
 
 void h245_session::send_running_settings() {
@@ -84,8 +85,7 @@ void h245_session::send_new_coder() {
 // ---- Our channel
 
 void h245_session::open_channel() {
-    read_capabilities();
-    const channels* peer = capabilities_.peer();
+    const channels* peer = read_capabilities();
     const uint16_t coder = media.selected().audio.coder;
     if (!peer || media.own() != logical_channels::own_state::none ||
         (media.selected().applied && !coder))

@@ -46,6 +46,7 @@ public:
     void set_efc(bool on_both_sides) { has_efc_ = on_both_sides; }
 
     const capability_exchange& capabilities() const { return capabilities_; }
+    const channels* read_capabilities(); // returns the peer's, or null before they have arrived
     void switch_coder(const coder_config& wanted); // switches between audio and fax
     void send_new_coder(); // reports the new codec to the user of the media channel
 
@@ -73,7 +74,6 @@ public:
 private:
     void begin_opening();
     void store_capabilities(const h245_capability_set& set, const packet& encoded);
-    void read_capabilities();
     void send_capabilities();
     void send_running_settings();
     void open_channel();

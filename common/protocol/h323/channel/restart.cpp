@@ -109,6 +109,7 @@ void h323_channel::remote_restart() {
     } else if (!session_.has_efc()) {
         agree(has_coders ? phase::opening : phase::waiting);
         h245_address();
+        seek_offer();
     } else {
         agree(phase::efc);
         fast_connect_.restart(command, items);

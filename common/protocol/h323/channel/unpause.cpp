@@ -96,12 +96,22 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
+    owes_offer_ = user.command == request;
+    if (unpause_.done && !local_.read(user.channels).coders.empty()) {
+        local_.set_own(user.channels); // used as soon as the old media have closed
+        return true;
+    }
     if (!has_other_legs_media())
         return false;
     const bool pauses = session_.where() == phase::paused;
+    const media_stream& running = session_.media.selected().audio;
+    const bool opens = running.coder && !running.remote.port; // the peer's address will follow
     const call_media closed{.command = close};
     call_media current = running_.selected();
     if (user.command == request) {
+        if (!pauses && !running.remote.port)
+            return true; // the offer follows when our channel is open
+        owes_offer_ = false;
         other_leg_has_asked_ = true;
         current.command = proposal;
         call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
@@ -112,7 +122,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
         return false;
     if (pauses || keeps_channels_for(descriptor)) {
         keep_channels(user.channels);
-        if (!answers)
+        if (!answers && !opens)
             call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
     } else {
         move_to(user.channels);
@@ -139,9 +149,11 @@ bool h323_channel::follow_answer(const call_media& user) {
 // gives its address only when a channel to it opens. So this opens one, in a codec of the peer. The
 // peer's own channel waits for the other leg's answer.
 void h323_channel::seek_offer() {
-    const channels* peer = session_.capabilities().peer();
-    if (!owes_offer_ || !peer || peer->coders.empty() || session_.where() != phase::waiting ||
-        local_.mode() != media_mode::remote || !local_.own().coders.empty())
+    if (!owes_offer_ || session_.where() != phase::waiting || local_.mode() != media_mode::remote ||
+        !local_.own().coders.empty())
+        return;
+    const channels* peer = session_.read_capabilities();
+    if (!peer || peer->coders.empty())
         return;
     local_.assume_codecs_of(*peer);
     session_.enter(phase::opening);
