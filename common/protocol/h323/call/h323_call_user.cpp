@@ -192,6 +192,7 @@ void h323_call_user::on_close(serial_event_close& e) {
 
 h323_media_settings h323_call_user::media_settings() {
     const h323_settings& settings = signaling_.settings();
+    const h323_options& options = signaling_.provider().options();
     return {.tunneling = has_option(call_option::h245_tunneling),
             .fast_start =
                 has_option(call_option::faststart) && (!call_ || call_->data().peer_version > 1),
@@ -201,8 +202,8 @@ h323_media_settings h323_call_user::media_settings() {
             .terminal_type = settings.terminal_type,
             .user_input_as_dtmf = settings.has(voip_option::dtmf_no_transit),
             .round_trip_delay = settings.round_trip_delay,
-            .ice_disabled = settings.has(voip_option::ice_off),
-            .dtls_disabled = settings.has(voip_option::dtls_off)};
+            .ice_disabled = settings.has(voip_option::ice_off) || options.ice_disabled,
+            .dtls_disabled = settings.has(voip_option::dtls_off) || options.dtls_disabled};
 }
 
 h323_peer_media* h323_call_user::peer_media() {

@@ -27,20 +27,28 @@ h323::h323(arguments start_line)
             modman::find_interface<socket_provider>(word(place++));
     log_ = modman::find_serial(word(place++));
     commands_ = modman::find_interface<cmdx>(word(place));
-    configure(start_line);
+    use(h323_options::parse(start_line));
 }
 
 h323::~h323() = default;
 
 bool h323::configure(arguments start_line) {
-    options_ = h323_options::parse(start_line);
+    h323_options wanted = h323_options::parse(start_line);
+    h323_lasting_options& lasting = wanted;
+    const bool needs_restart = lasting != options_;
+    lasting = options_;
+    use(wanted);
+    return !needs_restart;
+}
+
+void h323::use(const h323_options& options) {
+    options_ = options;
     h225_version_ = options_.h225_version;
     trace = options_.trace;
     if (gatekeeper_)
         gatekeeper_->set_trace(options_.ras_trace);
     for (h323_signaling& each : started_)
         each.apply_trace();
-    return true;
 }
 
 void h323::serial_event(serial* sender, event& e) {
@@ -71,10 +79,6 @@ void h323::on_stop(module_event_stop& e, serial*) {
 signaling* h323::create_voip_signaling(const signaling_config& config) {
     h323_settings settings(config);
     settings.fix = options_.fix;
-    if (options_.ice_disabled)
-        settings.options |= voip_option::ice_off;
-    if (options_.dtls_disabled)
-        settings.options |= voip_option::dtls_off;
     if (h323_signaling* old = find_signaling(config.existing); old && old->reuse(settings, config))
         return old;
 

@@ -30,7 +30,8 @@ public:
 
     explicit h323(arguments start_line);
     ~h323() override;
-    // A later start line doesn't change the socket providers, the log and the commands.
+    // Applies a later start line, but keeps the socket providers, the log, the commands and the
+    // lasting options. Returns false if a changed option needs a restart.
     bool configure(arguments start_line);
     serial* get_serial() override { return this; }
 
@@ -80,6 +81,7 @@ private:
     void on_delete(sig_event_delete& e, serial*);
     void on_stop(module_event_stop& e, serial*);
 
+    void use(const h323_options& options);
     template <class Change>
     void change(signaling& of, Change settings);
 

@@ -234,6 +234,45 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_connect_also_after_a_pause) {
         }
 }
 
+// Returns all that two phones with the option say in a call, or "" if a running module refuses it.
+std::string call_with(const std::string& option, bool while_running) {
+    h323_rig rig(while_running ? "" : option);
+    const std::unique_ptr<module_entity> media =
+        start_module<module_entity>("media", "MEDIA", "0 A_TCP");
+    h323_line& to = rig.b.add_line({.port = 1720});
+    h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+    if (while_running)
+        for (const char* name : {"A", "B"}) {
+            std::string line = lib_string("%s 0 - - - - - - %s", name, option);
+            if (!module::find("h323")->update(lib_tokenize(line.data(), 20).words,
+                                              *modman::find(name)))
+                return {};
+        }
+    the_kernel().next_guid = 1;
+    std::string said;
+    rig.net.watch_streams = [&](const memory_datagram& sent) { said += sent.data.str(); };
+    const call_media own{channel_rig::own_media(), channels_command::proposal, -1};
+    app_call& caller = from.new_call(with_channel::yes);
+    const channel_event_init settings{
+        {.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}};
+    caller.channel.send(settings);
+    caller.send(sig_event_setup{.media = own});
+    app_call& callee = to.accept();
+    callee.channel.send(settings);
+    callee.send(sig_event_conn{.media = {own.channels, channels_command::select, -1}});
+    hang_up(rig, caller, callee);
+    return said;
+}
+
+TEST(h323_media, a_changed_option_holds_at_once_or_needs_a_restart) {
+    for (const char* option : {"/v2", "/v4", "/ice-disabled", "/dtls-disabled", "/pcap", "/log"})
+        EXPECT_EQ(call_with(option, true), call_with(option, false)) << option;
+    for (const char* option : {"/fix 0", "/ras-port 1729", "/ras-port-alt 1729",
+                               "/sig-port-tcp 1721", "/sig-port-tls 1301", "/ras-rrq-ttl 60"})
+        EXPECT_EQ(call_with(option, true), "") << option;
+    EXPECT_NE(call_with("/ice-disabled", true), call_with("", true));
+}
+
 // A conference answers its caller first, and then asks for an offer to pass on to its device.
 TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
     for (const uint32_t options : kinds_of_call) {
