@@ -81,6 +81,15 @@ void h323_calls::disengage(const guid& conference_id) {
             return owner_.send(*call, sig_event_disc{});
 }
 
+// If a trunk is replaced during a call, the new trunk takes further calls on that connection.
+h323_signaling* h323_calls::successor_for(const h323_socket& connection) const {
+    const bool is_replaced = owner_.settings().type == voip_type::gateway &&
+                             !owner_.users().has_listeners() &&
+                             connection.made() == h323_socket::direction::in;
+    return is_replaced ? owner_.provider().shared_port().signaling_for(connection.peer().ip)
+                       : nullptr;
+}
+
 // Searches for a call only on its own connection: no other peer may answer or release it.
 void h323_calls::receive(h323_socket& connection, const packet& octets) {
     std::optional<q931_message> message = q931_message::parse(octets);
@@ -93,6 +102,10 @@ void h323_calls::receive(h323_socket& connection, const packet& octets) {
     using enum h323_socket::direction;
     h323_call* call = connection.find_call({from_called_side ? out : in, value});
     if (!call && !from_called_side) {
+        if (h323_signaling* successor = successor_for(connection)) {
+            connection.move_to(*successor);
+            return successor->calls().receive(connection, octets);
+        }
         call =
             &add(std::make_unique<h323_incoming_call>(owner_, q931_reference{length, true, value}));
         call->connection().use(connection);

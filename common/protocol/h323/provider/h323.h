@@ -63,6 +63,7 @@ public:
     h323_signaling* find_signaling(serial* candidate) const; // null unless it is one of ours
     void signaling_started(h323_signaling& one);
     const h323_started_list& started() const { return started_; }
+    const h323_shared_port& shared_port() const { return shared_port_; }
     uint16_t next_call_reference();
 
     context_t add_connection(h323_socket& connection);

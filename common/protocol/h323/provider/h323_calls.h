@@ -41,6 +41,7 @@ private:
     std::vector<serial_ptr<h323_call>> all() const;
     std::optional<q931_reference> free_reference();
     h323_call& add(std::unique_ptr<h323_call> call);
+    h323_signaling* successor_for(const h323_socket& connection) const;
     void receive_without_call(h323_socket& connection, const q931_message& facility);
 
     h323_signaling& owner_;

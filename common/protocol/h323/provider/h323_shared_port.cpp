@@ -36,9 +36,9 @@ void h323_shared_port::on_listen_cancelled(socket_event_listen_cancel_complete&,
 }
 
 // A trunk takes precedence over a gatekeeper's interface, then the smaller network wins.
-static h323_signaling* signaling_for(const ip_addr& caller, const h323_started_list& candidates) {
+h323_signaling* h323_shared_port::signaling_for(const ip_addr& caller) const {
     h323_signaling* best = nullptr;
-    for (h323_signaling& each : candidates) {
+    for (h323_signaling& each : module_.started()) {
         const h323_settings& now = each.settings();
         if (!now.uses_shared_port() || !each.users().has_listeners() ||
             !ip_addr_match_mask(caller, now.address, now.mask))
@@ -59,7 +59,7 @@ void h323_shared_port::on_caller(socket_event_listen_result& e, serial* listener
         return;
     const uint32_t options =
         is_tls(*which) ? socket_option::tls_mutual | socket_option::tls_connect_untrusted : 0;
-    h323_signaling* target = signaling_for(e.remote_addr, module_.started());
+    h323_signaling* target = signaling_for(e.remote_addr);
     module_.send(listener, socket_event_accept{target ? target->connections().accept(
                                                             module_.sockets(*which), e, options)
                                                       : nullptr});

@@ -14,6 +14,9 @@ public:
     void add_user();
     void remove_user();
 
+    // The signaling that takes calls from this address, or null.
+    h323_signaling* signaling_for(const ip_addr& caller) const;
+
     void on_caller(socket_event_listen_result& e, serial* listener);
     void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);
 

@@ -426,6 +426,23 @@ TEST_F(h323_trunk, a_kept_connection_carries_calls_both_ways_but_only_to_its_pee
     EXPECT_EQ(other.listener.received(), "SIG_SETUP");
 }
 
+TEST_F(h323_trunk, a_trunk_replaced_during_a_call_leaves_further_calls_to_the_new_one) {
+    a.provider().tune(from.sig(), {.connections = connection_policy::keep});
+    app_call& first = dial();
+    app_call& callee = accept();
+    callee.send(sig_event_conn{});
+
+    h323_line& successor = b.add_line({.addr = a.addr, .port = 1720});
+    to.listener.send(sig_event_listen_cancel{});
+    app_call& second = dial();
+    successor.accept(with_channel::no).send(sig_event_conn{});
+    EXPECT_EQ(second.received(), "SIG_CONN");
+    EXPECT_TRUE(mem_client_count_is("h323_socket", 2)); // one connection
+    first.send(sig_event_rel{});
+    EXPECT_EQ(callee.received(), "SIG_CONN_ACK SIG_REL");
+    EXPECT_EQ(second.received(), "");
+}
+
 TEST_F(h323_trunk, nothing_is_sent_to_a_peer_whose_certificate_has_another_name) {
     for (const auto& [name, sent] : {std::pair("b.example", "SETUP"), {"evil.example", ""}}) {
         b.tls.certificate_name = name;
