@@ -250,6 +250,7 @@ void received_sdp::follow_direction() {
         return;
     if (!restarts_ice())
         news_ = std::min(news_, news::direction);
+    peer_.id = session_->id; // a relay may pass on the descriptions of several parties
     if (peer_.version != static_cast<uint64_t>(session_->version)) {
         peer_.version = session_->version;
         app_.next_version();

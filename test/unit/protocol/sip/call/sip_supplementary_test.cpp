@@ -731,6 +731,21 @@ TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
     }
 }
 
+// A relay may hold with the description of one party, and retrieve with another of that version.
+TEST(sip_facility, a_retrieval_with_another_origin_is_no_repetition_of_the_hold) {
+    talking_rig rig;
+    std::ignore = rig.app.received();
+    for (const auto& [id, direction, told] :
+         {std::tuple('5', "sendonly", "SIG_FACILITY(FTY_HOLD_NOTIFY)"),
+          {'7', "sendrecv", "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"}}) {
+        std::string offer = sdp_of_peer(3, lib_string("a=%s\r\n", direction));
+        offer[offer.find("o=- ") + 4] = id;
+        rig.receive(rig.peer.request("INVITE", {.body = offer}));
+        rig.request("ACK");
+        EXPECT_EQ(rig.app.received(), told);
+    }
+}
+
 // A phone that is on hold offers to receive only, even if it ends its own hold.
 TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
     const auto retrieve = [](talking_rig& rig) {
