@@ -238,8 +238,8 @@ void dectmaster::update_endpoints(bool is_new) {
     if (options_.reg_system_password.changed()) {
         endpoints_.update_keys();
         trunks_.update_keys();
-        reset_required |=
-            !is_new && !options_.uses_sip(); // H.323 keeps the old password until then
+        if (!is_new && !options_.uses_sip()) // a registration over H.323 keeps its password
+            reset_required = true;
     }
     if (is_new || any_changed(options_.em_reg_name, options_.em_reg_number))
         endpoints_.rebuild_emergency();
