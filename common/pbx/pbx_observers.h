@@ -27,7 +27,9 @@ class pbx_user_holder : public observer {
 public:
     // The user is still complete; drop the pointer to it.
     virtual void user_ends(pbx_user& user) = 0;
-    virtual void password_changed(pbx_user& /*user*/) {} // end a login with the old password
+    // The user has a new password, or has moved and may belong to another PBX. A client that has
+    // logged in before must do so again.
+    virtual void login_changed(pbx_user& /*user*/) {}
 
 protected:
     ~pbx_user_holder() = default;

@@ -52,7 +52,7 @@ void pbx_client_session::user_ends(pbx_user&) {
     client_.end(*this, "closed (user deleted)");
 }
 
-void pbx_client_session::password_changed(pbx_user& user) {
+void pbx_client_session::login_changed(pbx_user& user) {
     const std::string password = login_password(user);
     if (password.empty() || (password != signature_.password && password != new_password_))
         client_.end(*this, "closed (password changed)");

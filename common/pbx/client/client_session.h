@@ -92,7 +92,7 @@ private:
 
     static void describe(const void* session, packet& into);
     void user_ends(pbx_user& user) override;
-    void password_changed(pbx_user& user) override;
+    void login_changed(pbx_user& user) override;
     packet change_password(const pbx_client_request& request);
     void start(uint32_t profile);
     packet connect();

@@ -152,8 +152,8 @@ void pbx_user::apply(user_record next, source from) {
     if (from == source::directory)
         pbx_.registrations().verify(*this);
 
-    if (record_.password != before.password)
-        holders_.notify(&pbx_user_holder::password_changed, *this);
+    if (record_.password != before.password || record_.loc != before.loc)
+        holders_.notify(&pbx_user_holder::login_changed, *this);
     watchers().update(before);
     update_parties(*this, former);
     presence().changed();

@@ -48,7 +48,7 @@ pbx_devices_session::pbx_devices_session(pbx_devices& module, serial& client, pb
     user.add_holder(*this);
 }
 
-void pbx_devices_session::password_changed(pbx_user& user) {
+void pbx_devices_session::login_changed(pbx_user& user) {
     stop_observing();
     user_ends(user);
 }

@@ -34,7 +34,7 @@ public:
 
 private:
     void user_ends(pbx_user&) override;
-    void password_changed(pbx_user& user) override;
+    void login_changed(pbx_user& user) override;
 
     pbx_user& user_;
 };

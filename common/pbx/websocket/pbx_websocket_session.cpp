@@ -51,7 +51,7 @@ void pbx_websocket_session::close() {
     closing_ = true;
 }
 
-void pbx_websocket_session::password_changed(pbx_user& user) {
+void pbx_websocket_session::login_changed(pbx_user& user) {
     stop_observing();
     user_ends(user);
 }

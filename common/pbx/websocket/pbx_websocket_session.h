@@ -64,7 +64,7 @@ private:
     void remove(pbx_websocket_subscription& subscription);
 
     void user_ends(pbx_user&) override;
-    void password_changed(pbx_user& user) override;
+    void login_changed(pbx_user& user) override;
     void remove_all();
 
     pbx_websocket& module_;

@@ -201,7 +201,10 @@ TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
         return true;
     });
     EXPECT_EQ(anna.received(), "(closed)");
-    delete_entry("anna");
+    browser moved(*this);
+    moved.log_in("anna", "new");
+    put_entry("anna", {{"loc", "south"}});
+    EXPECT_EQ(moved.received(), "(closed)");
 }
 
 class pbx_phone_managers : public pbx_websockets {
