@@ -32,11 +32,13 @@ public:
         session_.leave(*this);
     }
 
-    void write_xml(xml_body_node list) const {
+    const endpoint_addr& address() const { return address_; }
+
+    void write_xml(xml_body_node list, const party_number& number) const {
         list.add("ep")
             .attribute("display", name())
             .text_if_any("name", address_.h323.utf8())
-            .text_if_any("number", address_.number.digits());
+            .text_if_any("number", number.digits());
     }
 
     std::string dump() const {
@@ -180,7 +182,8 @@ void pbx_conference_im::send_participants() const {
             const xml_body_node element = top.add("participants").attribute("type", "conference");
             for (const pbx_conference_im_ep* other : members())
                 if (other != member && other->is_connected())
-                    other->write_xml(element);
+                    other->write_xml(element, number_for_reader(other->address().number, user_,
+                                                                member->address()));
         });
         member->send("im send participants.",
                      {.sender = user_.display_name(), .participants = list});

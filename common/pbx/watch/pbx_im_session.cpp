@@ -96,6 +96,12 @@ static pbx_destination im_target(const pbx_user& user, const sig_party& target) 
     return dialled_by(user, target.number, target.name);
 }
 
+party_number number_for_reader(const party_number& number, const pbx_user& own,
+                               const endpoint_addr& reader) {
+    const pbx_user* user = im_target(own, party_of(reader)).object;
+    return user ? own.pbx().numbers().redialled(number, own.node(), user->node()) : number;
+}
+
 bool offer_im_session(pbx_connector_api& caller) {
     pbx_api& pbx = caller.pbx();
     pbx_user* target = im_target(*caller.user(), party_of(caller.parties().remote)).object;

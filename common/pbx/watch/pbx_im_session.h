@@ -37,6 +37,10 @@ private:
 // Opens a chat. Null if the target can't be reached, or if the session has already ended.
 pbx_im_session* im_call(pbx_user& user, pbx_im_session_ep& ep, const sig_party& target);
 
+// Converts a number that `own` would dial, for a list of participants that `reader` gets.
+party_number number_for_reader(const party_number& number, const pbx_user& own,
+                               const endpoint_addr& reader);
+
 // Offers the chat that the leg opens to the applications of the called user. False if there are
 // none: the chat is then for the user's phones.
 bool offer_im_session(pbx_connector_api& caller);

@@ -8,9 +8,7 @@
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/legs/endpoint_facilities.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
-#include "common/pbx/users/number_plan.h"
 
 namespace tarv_os {
 
@@ -209,12 +207,6 @@ bool pbx_client_im_session::is_connected_besides(const party& one) const {
 }
 
 void pbx_client_im_session::send_participants(party& to) const {
-    const pbx_user& own = session_.user();
-    const pbx_user* reader = dialled_by(own, to.remote().number, to.remote().h323).object;
-    const auto as_dialled = [&](const party_number& number) {
-        return reader ? session_.pbx().numbers().redialled(number, own.node(), reader->node())
-                      : number;
-    };
     xml_body_writer list(xml_declaration::none, "participants");
     for (const auto& [id, other] : parties_)
         if (is_connected_other(*other, to))
@@ -222,7 +214,9 @@ void pbx_client_im_session::send_participants(party& to) const {
                 .add("ep")
                 .text_if_any("display", display_name_of(other->remote()))
                 .text_if_any("name", other->remote().h323.utf8())
-                .text_if_any("number", lib_string("%n", as_dialled(other->remote().number)));
+                .text_if_any("number",
+                             lib_string("%n", number_for_reader(other->remote().number,
+                                                                session_.user(), to.remote())));
     to.send({.sender = own_name(), .participants = list.str()});
 }
 

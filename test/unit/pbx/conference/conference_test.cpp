@@ -463,9 +463,15 @@ TEST(pbx_conference, an_operator_creates_a_room_that_ends_with_the_object) {
 
 TEST(pbx_conference, relays_a_chat) {
     conference_office rig;
+    rig.put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
+    rig.put_entry("bob", {{"node", "north"}});
     const fake_call_ptr anna = rig.anna.request("5", fty_event_im_setup{}),
-                        bob = rig.bob.request("5", fty_event_im_setup{});
-    EXPECT_TRUE(str::contains(anna->last<fty_event_im_message>().participants, "display=\"bob\""));
+                        bob = rig.bob.request("05", fty_event_im_setup{});
+    for (const auto& [reader, listed] :
+         {std::pair(anna, "display=\"bob\" name=\"bob\" number=\"720\""),
+          {bob, "display=\"anna\" name=\"anna\" number=\"010\""}})
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, listed,
+                            reader->last<fty_event_im_message>().participants.c_str());
     anna->send_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
     anna->send_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "hi");
