@@ -172,7 +172,8 @@ private:
         notify_pbx(fty_event_remote_retrieve{});
     }
     void notify_pbx(event facility) {
-        if (!notifies_)
+        // After such a hold, an H.323 phone with SRTP may offer a SIP phone nothing else.
+        if (!notifies_ || annas_audio_.srtp)
             return;
         h450_entity services(*at_annas_, 0, 0, "H450", false);
         at_annas_->send(sig_event_facility{.facilities = {{services.encode(facility)}}});
