@@ -90,9 +90,13 @@ bool channels_equal(const channels& a, const channels& b) {
 bool channels_has_srtp_alternatives(const channels& record) {
     if (!record.key.suite)
         return false;
+    const auto is_audio = [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder);
+    };
     for (const coder_entry& a : record.coders)
         for (const coder_entry& b : record.coders)
-            if (a.coder == b.coder && a.rate == b.rate && entry_is_srtp(a) != entry_is_srtp(b))
+            if (entry_is_srtp(a) != entry_is_srtp(b) &&
+                (a.coder == b.coder || (is_audio(a) && is_audio(b))))
                 return true;
     return false;
 }

@@ -52,6 +52,7 @@ uint16_t channels_first_coder(const channels& record); // returns 0 if the recor
 // Returns no_payload_type if the record doesn't have the codec.
 uint16_t channels_payload_type(const channels& record, uint16_t coder);
 bool channels_equal(const channels& a, const channels& b);
+// True if the record has the same media with and without SRTP. The codecs of the two may differ.
 bool channels_has_srtp_alternatives(const channels& record);
 bool channels_mixes_media_kinds(const channels& record);
 

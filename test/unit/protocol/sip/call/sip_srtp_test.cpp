@@ -251,6 +251,18 @@ TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp_and_another_codec
     }
 }
 
+// A phone may offer other codecs with SRTP than without it.
+TEST(sip_srtp, plain_rtp_is_accepted_in_a_codec_that_has_no_srtp) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_media({.command = request});
+    rig.respond("INVITE", 200,
+                offering("m=audio 6000 RTP/SAVP 8;" + crypto_line + ";m=audio 6002 RTP/AVP 0"));
+    app.send_media(sdp_media("m=audio 0 RTP/SAVP 8;m=audio 4002 RTP/AVP 0", select));
+    EXPECT_EQ(lines_of(rig.last("ACK").body()),
+              "m=audio 0 RTP/SAVP 8 13;m=audio 4002 RTP/AVP 0 13");
+}
+
 // The peer has declined the SDES key of our offer, so later answers must not have a key.
 TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_ports) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
