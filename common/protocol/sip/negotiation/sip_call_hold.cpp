@@ -72,6 +72,10 @@ void sip_call_hold::follow_change(direction before) {
 
 // ---- The peer
 
+bool sip_call_hold::begins_hold(direction offered) const {
+    return offered == direction::sendonly && (peer_ != peer::holds_by_notice || asks_peer_);
+}
+
 void sip_call_hold::peer_offers(direction offered) {
     if (call_.state() == sip_call_state::holding)
         return;
@@ -81,8 +85,7 @@ void sip_call_hold::peer_offers(direction offered) {
     case direction::recvonly:
         return held_peer_retrieves();
     case direction::sendonly:
-        if (mode() == direction::sendrecv || mode() == direction::inactive ||
-            (peer_ != peer::holds_by_notice && sip_has_paused_media(call_)))
+        if (begins_hold(offered))
             peer_holds(peer::holds_by_notice);
         return;
     case direction::inactive:

@@ -12,8 +12,8 @@
 // request is FTY_REMOTE_HOLD and "inactive". The call states "suspended" and "holding" also follow
 // from the holds by request.
 //
-// - A held party limits its media, too, which is no hold. So "sendonly" doesn't count after
-//   FTY_HOLD_NOTIFY, and no offer of the peer does after FTY_REMOTE_HOLD.
+// - A party on hold limits its media, too, which is no hold. So its answers don't count, nor its
+//   offers after FTY_REMOTE_HOLD. An offer of "sendonly" after FTY_HOLD_NOTIFY is a hold.
 // - Only the peer's answer tells whether it still holds the call after the call layer's retrieval,
 //   so that retrieval always offers "sendrecv".
 // - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv", unless the
@@ -56,6 +56,8 @@ public:
 
     // ---- The peer holds and retrieves
 
+    // True if this offer begins a hold by notice, and doesn't only repeat it.
+    bool begins_hold(sdp::direction offered) const;
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     // The peer has described "sendrecv", so an earlier hold of the call layer no longer matters.

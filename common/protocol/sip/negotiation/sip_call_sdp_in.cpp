@@ -235,7 +235,8 @@ void received_sdp::follow_direction() {
         call_.hold.peer_sends_and_receives();
     if (session_ && exchange_.is(peer_must_answer))
         call_.hold.peer_answers_new_party();
-    if (direction_ == mode && !both_listen && !ends_hold)
+    const bool begins_hold = carrier_ == carrier::request && call_.hold.begins_hold(direction_);
+    if (direction_ == mode && !both_listen && !ends_hold && !begins_hold)
         return;
     if (exchange_.is(peer_must_answer)) {
         if (direction_ == direction::inactive && !has_offered_to_listen() &&

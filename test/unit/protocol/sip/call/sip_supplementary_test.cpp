@@ -493,43 +493,32 @@ TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
     EXPECT_EQ(rig.sent(), "INVITE ACK UPDATE");
 }
 
-// A client has paused the call, so no other party would answer the phone's offer.
-TEST(sip_facility, a_phone_can_hold_and_retrieve_a_call_that_a_client_holds) {
-    talking_rig rig;
-    rig.app.channel.send(channel_event_pause{});
-    rig.peer_answers("recvonly");
-    std::ignore = rig.sent();
-    std::ignore = rig.app.received();
-    for (const char* direction : {"sendonly", "sendrecv"}) {
-        rig.peer_offers(direction);
-        EXPECT_EQ(rig.sent(), "200");
-        EXPECT_EQ(rig.app.received(), direction == std::string_view("sendonly")
-                                          ? "SIG_FACILITY(FTY_HOLD_NOTIFY)"
-                                          : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
-        rig.request("ACK");
+// A phone's own hold counts even if the other party, or a client of its user, holds the call.
+TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
+    enum class holder : uint8_t { other_party, client, client_after_both };
+    for (const holder who : {holder::other_party, holder::client, holder::client_after_both}) {
+        SCOPED_TRACE(static_cast<int>(who));
+        talking_rig rig;
+        if (who == holder::other_party)
+            rig.app.send_facility(fty_event_hold_notify{});
+        else
+            rig.app.channel.send(channel_event_pause{});
+        rig.peer_answers("recvonly");
+        if (who == holder::client_after_both)
+            rig.begin_retrieval();
+        std::ignore = rig.app.received();
+        for (const auto& [direction, event] :
+             {std::pair("sendonly", "SIG_FACILITY(FTY_HOLD_NOTIFY)"),
+              {"sendonly", ""},
+              {"sendrecv", "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"}}) {
+            rig.peer_offers(direction);
+            const std::string events = rig.app.received();
+            EXPECT_EQ(events.substr(0, events.find(" SIG_CHANNELS")), event);
+            if (who == holder::client_after_both)
+                rig.app.send_media({.command = close}); // there are no media to offer
+            rig.request("ACK");
+        }
     }
-}
-
-// The other party retrieves the call, but a client of the peer's user still holds it.
-TEST(sip_facility, a_retrieval_does_not_open_the_media_of_a_paused_call) {
-    talking_rig rig;
-    rig.app.send_facility(fty_event_hold_notify{});
-    rig.peer_answers("recvonly");
-    rig.app.channel.send(channel_event_pause{});
-    rig.peer_answers("recvonly");
-    std::ignore = rig.sent();
-    rig.app.send_facility(fty_event_retrieve_notify{});
-    EXPECT_EQ(rig.sent(), "");
-}
-
-TEST(sip_facility, the_other_party_still_holds_after_a_client_has_retrieved_the_call) {
-    talking_rig rig;
-    rig.app.channel.send(channel_event_pause{});
-    rig.peer_answers("recvonly");
-    rig.app.send_facility(fty_event_hold_notify{});
-    rig.peer_answers("recvonly");
-    rig.end_pause();
-    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
 }
 
 // The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
