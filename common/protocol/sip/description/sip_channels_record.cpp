@@ -203,8 +203,10 @@ void channels_prefer_coder(channels& record, const coder_entry& preferred) {
 
 void channels_silence(channels& record) {
     record.audio = {};
+    const bool is_refused = std::ranges::none_of(record.coders, entry_has_port);
     for (coder_entry& each : record.coders)
-        each.port = discard_port;
+        if (each.port || is_refused)
+            each.port = discard_port;
 }
 
 coder_entry silent_entry(uint16_t coder, uint16_t packet_time) {
