@@ -114,17 +114,18 @@ void sip_app_command::fit_silence_to_offer() {
     const channels& offer = peer_.record;
     if (!offer.key.suite)
         new_.record.key = {};
-    const coder_entry* first = nullptr;
-    for (const coder_entry& each : offer.coders) {
-        // Skip refused streams, and DTMF, which most phones have in common.
-        if (!each.port || !coder_among(audio_coders | t38_coders, each.coder))
-            continue;
-        first = first ? first : &each;
-        for (const coder_entry& own : new_.record.coders)
-            if (coders_match(own.coder, each.coder))
-                return;
-    }
-    if (!first)
+    // Refused streams don't count, nor does DTMF, which most phones have in common.
+    const auto is_open = [](const coder_entry& each) {
+        return each.port && coder_among(audio_coders | t38_coders, each.coder);
+    };
+    const auto is_offered = [&](const coder_entry& own) {
+        return is_open(own) && std::ranges::any_of(offer.coders, [&](const coder_entry& each) {
+                   return is_open(each) && coders_match(own.coder, each.coder) &&
+                          entry_is_srtp(own) == entry_is_srtp(each);
+               });
+    };
+    const auto first = std::ranges::find_if(offer.coders, is_open);
+    if (first == offer.coders.end() || std::ranges::any_of(new_.record.coders, is_offered))
         return;
     coder_entry silence = silent_entry(first->coder, packet_time);
     silence.rate = first->rate;
