@@ -77,7 +77,7 @@ bool sip_call_hold::begins_hold(direction offered) const {
 }
 
 void sip_call_hold::peer_offers(direction offered) {
-    if (call_.state() == sip_call_state::holding)
+    if (call_.state() == sip_call_state::holding && offered == direction::inactive)
         return;
     switch (offered) {
     case direction::sendrecv:
@@ -122,8 +122,6 @@ void sip_call_hold::peer_holds(peer how) {
     const bool by_notice = how == peer::holds_by_notice;
     if (by_notice)
         report_retrieval();
-    if (by_notice && call_.state() == sip_call_state::holding)
-        return peer_does(peer::accepts);
     peer_does(how);
     if (by_notice)
         return call_.report_facility(fty_event_hold_notify{});
@@ -157,8 +155,6 @@ void sip_call_hold::peer_offers_to_talk() {
 void sip_call_hold::held_peer_retrieves() {
     const peer before = peer_;
     report_retrieval();
-    if (call_.state() == sip_call_state::holding)
-        return peer_does(peer::accepts);
     peer_does(peer::only_listens);
     if (!is_hold(before) || !std::exchange(peer_was_held_, false))
         return;

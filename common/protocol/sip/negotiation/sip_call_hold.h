@@ -13,7 +13,7 @@
 // from the holds by request.
 //
 // - A party on hold limits its media, too, which is no hold. So its answers don't count, nor its
-//   offers after FTY_REMOTE_HOLD. An offer of "sendonly" after FTY_HOLD_NOTIFY is a hold.
+//   offers of "inactive" after FTY_REMOTE_HOLD. Only an offer of "sendonly" is always a hold.
 // - Only the peer's answer tells whether it still holds the call after the call layer's retrieval,
 //   so that retrieval always offers "sendrecv".
 // - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv", unless the

@@ -495,15 +495,18 @@ TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
 
 // A phone's own hold counts even if the other party, or a client of its user, holds the call.
 TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
-    enum class holder : uint8_t { other_party, client, client_after_both };
-    for (const holder who : {holder::other_party, holder::client, holder::client_after_both}) {
+    enum class holder : uint8_t { other_party, by_request, client, client_after_both };
+    for (const holder who :
+         {holder::other_party, holder::by_request, holder::client, holder::client_after_both}) {
         SCOPED_TRACE(static_cast<int>(who));
         talking_rig rig;
         if (who == holder::other_party)
             rig.app.send_facility(fty_event_hold_notify{});
+        else if (who == holder::by_request)
+            rig.app.send_facility(fty_event_remote_hold{});
         else
             rig.app.channel.send(channel_event_pause{});
-        rig.peer_answers("recvonly");
+        rig.peer_answers(who == holder::by_request ? "inactive" : "recvonly");
         if (who == holder::client_after_both)
             rig.begin_retrieval();
         std::ignore = rig.app.received();
