@@ -38,6 +38,7 @@ public:
 
     struct shown_call {
         std::string state, number, name;
+        bool is_held = false; // by the user
     };
     std::map<std::string, shown_call> calls; // by the id that the PBX gives them for this client
 
@@ -50,7 +51,7 @@ public:
                 calls.erase(id);
             else
                 calls[id] = {value_of("state", attributes), value_of("number", attributes),
-                             value_of("name", attributes)};
+                             value_of("name", attributes), value_of("hold", attributes) == "true"};
         }
         return news;
     }

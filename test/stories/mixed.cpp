@@ -85,8 +85,7 @@ private:
         const bool always_new = one_in(2);
         tell(lib_string("carl's SIP phone speaks %s%s", carls.name,
                         always_new ? ", always with a new key" : ""));
-        carl_.emplace(rig_.net, "carl", 60, rig_.b.addr, phone_abilities{carls.streams, always_new},
-                      0);
+        carl_.emplace(rig_.net, "carl", 60, rig_.b.addr, phone_abilities{carls.streams, always_new});
         carl_->enroll();
     }
     void anna_calls() {

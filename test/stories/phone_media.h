@@ -52,7 +52,14 @@ public:
 
     media_direction wants = {}; // the phone holds the call unless this has both directions
 
+    bool holds_by_address = false; // a holding phone sends "c=IN IP4 0.0.0.0", as in RFC 2543
+
     void move_to(unsigned port) { port_ = port; }
+    void prefers(const char* codecs) { // offers these codecs from now on
+        for (sdp_stream& each : streams_)
+            if (each.is_audio())
+                each.formats = profile(each) + " " + codecs;
+    }
 
     std::string offer() {
         reopen_streams();
@@ -71,7 +78,7 @@ public:
         streams_.clear();
         for (const sdp_stream& each : offer.streams) {
             const bool taken = &each == chosen;
-            streams_.push_back({each.kind, taken ? profile(each) + " 8" : each.formats,
+            streams_.push_back({each.kind, taken ? profile(each) + codec_in(each) : each.formats,
                                 taken || phone_.takes(each)});
         }
         theirs_ = offer;
@@ -134,6 +141,9 @@ public:
     }
 
 private:
+    static const char* codec_in(const sdp_stream& offered) {
+        return str::contains(offered.formats + " ", " 8 ") ? " 8" : " 0";
+    }
     static std::string profile(const sdp_stream& of) {
         return of.formats.substr(0, of.formats.find(' '));
     }
@@ -196,8 +206,9 @@ private:
         }
         if (std::exchange(described_, media) != media)
             ++version_;
+        const bool no_address = holds_by_address && !direction.receives;
         return lib_string("v=0\r\no=- %u %u IN IP4 %s\r\ns=-\r\nc=IN IP4 %s\r\nt=0 0\r\n%s",
-                          number_, version_, addr_, addr_, media);
+                          number_, version_, addr_, no_address ? "0.0.0.0" : addr_, media);
     }
     void check_offer(const sdp_description& offer) const {
         const sdp_description& before = theirs_;

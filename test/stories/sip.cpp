@@ -1,12 +1,15 @@
 // SIP phones with streams of all kinds, at a PBX. They hold, change ports, refresh sessions, send
-// offerless re-INVITEs and answer late. In some stories messages are lost. Each phone in a call
-// must send to the port where the other one listens.
+// offerless re-INVITEs and answer late. In some stories messages are lost, in others the users also
+// steer their calls with client programs and applications. Each phone in a call must send to the
+// port where the other one listens.
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
+#include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "test/stories/call_programs.h"
 #include "test/stories/sip_phone.h"
 #include "test/stories/talks.h"
 #include "test/unit/rig/h323_rig.h"
-#include "test/unit/rig/pbx_admin_client.h"
 #include "test/unit/rig/pbx_rig.h"
 
 namespace tarv_os {
@@ -15,7 +18,9 @@ namespace {
 
 struct sip_user {
     const char *name, *number;
-    std::unique_ptr<sip_phone> phone;
+    std::unique_ptr<sip_phone> phone = {};
+    std::unique_ptr<call_programs> programs = {};
+    bool obeys_talk = false; // a program can answer and retrieve calls on this phone
 };
 
 class sip : public story {
@@ -23,16 +28,25 @@ public:
     using a_talk = talk<sip_user, sip_phone::call*>;
 
     explicit sip(unsigned seed) : story(seed), habits_(seed + 1) {
-        rig_.kernel.unique_id_step = 1;
+        rig_.kernel.unique_id_step = rig_.kernel.random_step = 1;
         box_.pbx().interfaces().add(provider_in(*module_));
-        pbx_admin_client(box_).command("<add><admin pwd='master'/></add>");
+        box_.pbx().interfaces().add(provider_in(*tcp_module_));
+        box_.pbx().secrets().create("master");
+        modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR ");
         follow(2 * ticks_per_second);
         for (sip_user& each : people_) {
-            box_.put_user(each.name, each.number);
+            std::vector<std::string> elements = in_team;
+            const auto password = box_.pbx().secrets().encipher(password_of(each.name));
+            elements.push_back(lib_string("<user pwd='%s'/>", hex_of_bytes(*password)));
+            box_.put_user(each.name, each.number, elements);
             give_phone(each);
+            if (has_programs_)
+                each.programs = std::make_unique<call_programs>(box_, each.name);
         }
+        if (has_programs_)
+            add_music();
         follow(2 * ticks_per_second);
-        if (one_in(3))
+        if (!has_programs_ && one_in(3))
             loses_messages();
     }
 
@@ -48,13 +62,22 @@ public:
 
     void end() override {
         rig_.net.fate = {};
-        settle();
         check();
+        for (a_talk& each : talks_)
+            for (a_talk::side* at : {&each.caller, &each.called})
+                if (at->holds) {
+                    settle();
+                    retrieves(*at->who, each);
+                    check();
+                }
         while (!talks_.empty())
             hangs_up(*talks_.front().caller.who, talks_.front());
         follow(40 * ticks_per_second);
         if (box_.pbx().legs().count())
             wrong("legs are left");
+        for (sip_user& each : people_)
+            if (each.programs && !each.programs->show_no_call())
+                wrong("a program still shows a call", each.name);
         for (size_t caller = 0; caller < people_.size(); ++caller) {
             calls(people_[caller], people_[(caller + 1) % people_.size()]);
             answers(talks_.front());
@@ -65,6 +88,7 @@ public:
     }
 
 private:
+    static std::string password_of(const std::string& user) { return "secret-" + user; }
     void give_phone(sip_user& who) {
         const sdp_stream audio{"audio", "RTP/AVP 8 0", 1}, text{"text", "RTP/AVP 98", 1},
             video{"video", "RTP/AVP 99", 1}, no_video{"video", "RTP/AVP 31", 0};
@@ -80,7 +104,7 @@ private:
         }
         if (video_) // all phones show it, so that it stays after a transfer
             streams = {{"audio", "RTP/SAVP 8", 1}, {"video", video_, 1}};
-        const int slowness = one_in(3) ? pick({20, 50, 80}) : 0;
+        const int slowness = !has_programs_ && one_in(3) ? pick({20, 45}) : 0;
         std::string kinds;
         for (const sdp_stream& each : streams)
             kinds += (each.port ? each.is_secure() ? " secure " : " " : " no ") + each.kind;
@@ -89,17 +113,29 @@ private:
                         new_keys ? " with new keys each time" : "", slowness));
         using enum phone_abilities::when_held;
         const auto held = habits_.pick({listens, listens, is_silent, takes_no_notice});
-        const bool offers_less = habits_.one_in(3);
+        const bool offers_less = !has_programs_ && habits_.one_in(3);
         tell(lib_string("  when held, it %s%s",
                         held == listens     ? "listens"
                         : held == is_silent ? "is silent"
                                             : "takes no notice",
                         offers_less ? ", and doesn't offer to send" : ""));
+        const bool uses_tcp = habits_.one_in(4);
+        who.obeys_talk = habits_.one_in(2);
+        tell(lib_string("  it uses %s%s", uses_tcp ? "TCP" : "UDP",
+                        who.obeys_talk ? ", and obeys programs" : ""));
         const auto host = static_cast<uint8_t>(60 + (&who - people_.data()));
         who.phone = std::make_unique<sip_phone>(
             rig_.net, who.name, host, rig_.b.addr,
-            phone_abilities{streams, new_keys, held, offers_less, video_ != nullptr}, slowness);
+            phone_abilities{streams, new_keys, held, offers_less, video_ != nullptr},
+            sip_phone_kind{slowness, uses_tcp, password_of(who.name), who.obeys_talk});
         who.phone->enroll();
+    }
+    void add_music() {
+        const phone_abilities any_audio{
+            {{"audio", "RTP/SAVP 8 0", 1}, {"audio", "RTP/AVP 8 0", 1}}};
+        music_.emplace(rig_.net, "_MOH_", 70, rig_.b.addr, any_audio,
+                       sip_phone_kind{.password = "master"});
+        music_->enroll();
     }
     void loses_messages() {
         tell("one message in 15 is lost or comes twice");
@@ -118,10 +154,21 @@ private:
                     if (each.phone)
                         each.phone->take_messages();
             run_for(at_once);
-            for (sip_user& each : people_)
+            for (sip_user& each : people_) {
                 if (each.phone)
                     each.phone->tick(at_once);
+                if (each.programs)
+                    each.programs->read();
+            }
+            if (music_)
+                plays_music(at_once);
         }
+    }
+    void plays_music(int ticks) {
+        music_->take_messages();
+        while (sip_phone::call* ringing = music_->ringing())
+            music_->pick_up(*ringing);
+        music_->tick(ticks);
     }
     bool all_are_settled() const {
         return std::ranges::all_of(talks_, [](const a_talk& each) {
@@ -147,25 +194,47 @@ private:
         }
         settle();
         for (const a_talk& each : talks_)
-            if (each.answered && !each.is_held())
-                for (const auto& [side, other] :
-                     {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
-                    const std::string to = side.call->sends_to(), at = other.call->listens_at();
-                    if (to != at || to.empty())
-                        wrong("doesn't send to where the other listens",
-                              lib_string("%s to %s: '%s', not '%s'", side.who->name,
-                                         other.who->name, to, at));
-                    if (side.call->own_key() != other.call->peer_key())
-                        wrong("speaks with a key that the other doesn't know",
-                              lib_string("%s to %s: '%s', not '%s'", side.who->name,
-                                         other.who->name, side.call->own_key(),
-                                         other.call->peer_key()));
-                    if (side.call->peer_video() != other.call->own_video())
-                        wrong("knows other video than the other has",
-                              lib_string("%s to %s: '%s', not '%s'", side.who->name,
-                                         other.who->name, side.call->peer_video(),
-                                         other.call->own_video()));
-                }
+            for (const auto& [side, other] :
+                 {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
+                if (!each.answered)
+                    continue;
+                if (has_programs_)
+                    check_programs(side, other);
+                each.is_held() ? check_hold(side, other) : check_media(side, other);
+            }
+    }
+    // While both phones hold with "inactive", the PBX takes the second hold for the answer to the
+    // first.
+    static void check_programs(const a_talk::side& side, const a_talk::side& other) {
+        const std::string shown = side.who->programs->state_of(other.who->number);
+        const auto is_inactive = [](const a_talk::side& one) {
+            return one.call->wants == media_direction{false, false};
+        };
+        if (shown != (side.holds ? "held" : "talks") && !(is_inactive(side) && is_inactive(other)))
+            wrong("programs show another call",
+                  lib_string("%s with %s: '%s'", side.who->name, other.who->name, shown));
+    }
+    static void check_media(const a_talk::side& side, const a_talk::side& other) {
+        const std::string names = lib_string("%s to %s: ", side.who->name, other.who->name);
+        const auto agree = [&](const char* fault, const std::string& one,
+                               const std::string& there) {
+            if (one != there)
+                wrong(fault, lib_string("%s'%s', not '%s'", names, one, there));
+        };
+        if (side.call->sends_to().empty())
+            wrong("sends nothing", names);
+        agree("doesn't send to where the other listens", side.call->sends_to(),
+              other.call->listens_at());
+        agree("speaks with a key that the other doesn't know", side.call->own_key(),
+              other.call->peer_key());
+        agree("knows other video than the other has", side.call->peer_video(),
+              other.call->own_video());
+    }
+    // A phone that holds the other one may play music of its own.
+    static void check_hold(const a_talk::side& side, const a_talk::side& other) {
+        const std::string to = side.call->sends_to();
+        if (!to.empty() && to == other.call->listens_at() && side.call->wants == media_direction{})
+            wrong("is heard on hold", lib_string("%s by %s", side.who->name, other.who->name));
     }
 
     // ---- Actions
@@ -201,7 +270,7 @@ private:
             tell(lib_string("%s moves his audio to another port", who.name));
             return who.phone->moves(*active->of(who).call);
         case 7:
-            return both_hold(active->of(who), active->peer_of(who));
+            return active->is_held() ? void() : both_hold(active->of(who), active->peer_of(who));
         default:
             tell(lib_string("%s offers the same again", who.name));
             return who.phone->offer(*active->of(who).call);
@@ -221,25 +290,63 @@ private:
         talks_.push_back({{&who, &out}, {&other, &rings_at(other)}});
     }
     void answers(a_talk& ringing) {
-        tell(lib_string("%s answers %s", ringing.called.who->name, ringing.caller.who->name));
-        ringing.called.who->phone->pick_up(*ringing.called.call);
+        sip_user& who = *ringing.called.who;
+        const std::string caller = ringing.caller.who->number;
+        const std::optional<program> with = who.obeys_talk ? some_program() : std::nullopt;
+        tell(lib_string("%s answers %s%s", who.name, ringing.caller.who->name, named(with)));
+        if (with)
+            who.programs->answer(*with, caller);
+        else
+            who.phone->pick_up(*ringing.called.call);
         ringing.answered = true;
         settle();
     }
+    // The program with which a user does the next thing, or none: the phone.
+    std::optional<program> some_program() {
+        if (!has_programs_ || one_in(2))
+            return {};
+        return pick({program::client, program::application});
+    }
+    static const char* named(std::optional<program> with) {
+        return !with                      ? ""
+               : *with == program::client ? ", with the client"
+                                          : ", with an application";
+    }
     void holds(sip_user& who, a_talk& active) {
-        active.of(who).call->wants = pick({media_direction{true, false}, {false, false}});
-        active.of(who).holds = true;
-        tell(lib_string("%s holds %s (%s)", who.name, active.peer_of(who).who->name,
-                        active.of(who).call->wants.text()));
-        who.phone->offer(*active.of(who).call);
+        a_talk::side& at = active.of(who);
+        const sip_user& other = *active.peer_of(who).who;
+        at.holds = true;
+        if (const std::optional<program> with = some_program()) {
+            tell(lib_string("%s holds %s%s", who.name, other.name, named(with)));
+            return who.programs->hold(*with, other.number);
+        }
+        at.call->wants = pick({media_direction{true, false}, {false, false}});
+        at.call->holds_by_address = habits_.one_in(4);
+        tell(lib_string("%s holds %s (%s)", who.name, other.name, at.call->wants.text()));
+        who.phone->offer(*at.call);
     }
     void retrieves(sip_user& who, a_talk& held) {
-        if (!held.of(who).call->is_settled())
+        a_talk::side& at = held.of(who);
+        if (!at.call->is_settled())
             return;
-        tell(lib_string("%s retrieves %s", who.name, held.peer_of(who).who->name));
-        held.of(who).call->wants = {};
-        held.of(who).holds = false;
-        who.phone->offer(*held.of(who).call);
+        const sip_user& other = *held.peer_of(who).who;
+        const bool phone_holds = at.call->wants != media_direction{},
+                   phone_obeys = who.obeys_talk && &at == &held.called;
+        const std::optional<program> with =
+            phone_holds && !phone_obeys ? std::nullopt : some_program();
+        at.holds = false;
+        tell(lib_string("%s retrieves %s%s", who.name, other.name, named(with)));
+        if (with && phone_holds && *with == program::application)
+            return who.programs->answer(*with, other.number);
+        if (with)
+            return who.programs->retrieve(*with, other.number);
+        if (!phone_holds) { // the key of a phone retrieves only what it has held
+            at.call->wants = {true, false};
+            who.phone->offer(*at.call);
+            settle();
+        }
+        at.call->wants = {};
+        who.phone->offer(*at.call);
     }
     // Both hold each other, and retrieve at nearly the same time.
     void both_hold(const a_talk::side& first, const a_talk::side& second) {
@@ -283,8 +390,12 @@ private:
     void transfers_to(sip_user& who, a_talk& active, sip_user& target) {
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
-        tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
-        who.phone->refer(*former.of(who).call, lib_string("sip:%s@pbx.example", target.number));
+        const std::optional<program> with = some_program();
+        tell(lib_string("%s sends %s to %s%s", who.name, sent.who->name, target.name, named(with)));
+        if (with)
+            who.programs->send(*with, sent.who->number, target.number);
+        else
+            who.phone->refer(*former.of(who).call, lib_string("sip:%s@pbx.example", target.number));
         talks_.push_back({sent, {&target, &rings_at(target)}});
         answers(talks_.back());
         leaves(who, *former.of(who).call);
@@ -294,10 +405,15 @@ private:
         a_talk first = talks_.take(held), second = talks_.take(active);
         sip_phone::call &mine = *first.of(who).call, &mine_too = *second.of(who).call;
         const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
-        tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
+        const std::optional<program> with = some_program();
+        tell(lib_string("%s joins %s and %s%s", who.name, one.who->name, other.who->name,
+                        named(with)));
         changes_media(one);
         changes_media(other);
-        who.phone->refer(mine, sip_phone::place_of(mine_too));
+        if (with)
+            who.programs->join(*with, one.who->number, other.who->number);
+        else
+            who.phone->refer(mine, sip_phone::place_of(mine_too));
         talks_.push_back({one, other, true});
         settle();
         leaves(who, mine);
@@ -312,6 +428,7 @@ private:
         settle();
     }
 
+    chance habits_; // draws what phones don't show at first sight
     // Whether the phones in a story support plain RTP, SRTP or both. Any two of them have one kind
     // in common.
     const std::vector<const char*> sounds_ =
@@ -319,14 +436,18 @@ private:
     // In some stories all phones have SRTP and video, which has a key of its own or none.
     const char* const video_ =
         pick<const char*>({nullptr, nullptr, nullptr, nullptr, "RTP/SAVP 99", "RTP/AVP 99"});
+    const bool has_programs_ = habits_.one_in(3);
     h323_rig rig_;
     memory_vars vars_;
     const std::unique_ptr<module_entity> module_ = start_module<module_entity>(
         "sip", "SIP0", one_in(3) ? "0 B_TCP /session-expires 90" : "0 B_TCP");
-    started_pbx box_{"PBX0", "/mode master /gk-id pbx.example", "", "B"};
+    const std::unique_ptr<module_entity> tcp_module_ =
+        start_module<module_entity>("sip", "TSIP0", "0 B_TCP - - - 1000000 TCP");
+    started_pbx box_{"PBX0", "/mode master /gk-id pbx.example /client-enabled", "", "B"};
     std::array<sip_user, 3> people_{{{"anna", "10"}, {"bob", "20"}, {"carl", "30"}}};
+    std::optional<sip_phone> music_;
     talks<sip_user, sip_phone::call*> talks_;
-    chance network_{1}, habits_;
+    chance network_{1};
 };
 
 const plays<sip> known("sip", {.stories = 400, .steps = 40});

@@ -3,6 +3,7 @@
 // messages.
 #pragma once
 
+#include "common/lib/crypto/digest_auth.h"
 #include "test/stories/phone_media.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/rig/memory/memory_network.h"
@@ -11,6 +12,13 @@
 #include <map>
 
 namespace tarv_os {
+
+struct sip_phone_kind {
+    int slowness = 0; // ticks until the phone answers an offer
+    bool uses_tcp = false;
+    std::string password = {};
+    bool obeys_talk = false; // answers and retrieves calls when a NOTIFY with "Event: talk" arrives
+};
 
 class sip_phone {
 public:
@@ -30,12 +38,15 @@ public:
             std::string message = {};
             int due = 0, pause = 0;
         } asked = {}, answered = {};
-        bool offers = false; // the INVITE to be answered has an offer
+        const char* method = ""; // of the last request, with its content
+        sip_extra content = {};
+        bool offers = false;      // the phone's open INVITE has an offer
+        bool offers_next = false; // the same for the INVITE to be sent after `ask_again_in`
         std::map<std::string, std::string> acks =
             {}; // ACKs by the CSeq of their INVITE, for retransmissions
         sip_sent invite = {};
         int answer_in = 0;
-        int ask_again_in = 0; // time until the next attempt after glare
+        int ask_again_in = 0; // time until an INVITE that had to wait
 
         bool is_settled() const {
             return asked.message.empty() && answered.message.empty() && invite.data.empty() &&
@@ -44,11 +55,14 @@ public:
     };
 
     sip_phone(memory_network& net, std::string name, uint8_t host, const ip_addr& pbx,
-              phone_abilities can, int slowness)
+              phone_abilities can, sip_phone_kind kind = {})
         : name_(std::move(name)), addr_(ip_addr::v4(192, 0, 2, host)), pbx_{pbx, 5060},
           socket_(net.add_host(lib_string("PHONE%u", host).c_str(), addr_)), can_(std::move(can)),
-          slowness_(slowness), next_port_(host * 100) {
-        socket_.bind_datagrams(5060);
+          kind_(kind), next_port_(host * 100) {
+        if (kind_.uses_tcp)
+            socket_.connect(pbx_);
+        else
+            socket_.bind_datagrams(5060);
     }
 
     void enroll() { // registers; repeated automatically
@@ -56,7 +70,8 @@ public:
         sip_peer registrar = new_peer("register" + name_, "pbx.example");
         registrar.other = lib_string("<sip:%s@pbx.example>", name_);
         registrar.cseq = ++last_number_;
-        send(registrar.request("REGISTER", {.headers = "Expires: 3600\r\n"}));
+        send(registrar.request("REGISTER", {.headers = "Expires: 3600\r\n" +
+                                                       signature("REGISTER", registrar.target)}));
     }
     call& dial(const std::string& number, bool with_offer = true) {
         call& made = add_call(stage::calls);
@@ -102,6 +117,8 @@ public:
     void take_messages() {
         for (const memory_datagram& each : socket_.take_datagrams())
             receive({each.data.str()});
+        if (kind_.uses_tcp)
+            take_stream();
     }
     void tick(int ticks) {
         if ((since_enrolled_ += ticks) > 20 * static_cast<int>(ticks_per_second))
@@ -115,15 +132,17 @@ public:
             if (each.ask_again_in && (each.ask_again_in -= ticks) <= 0) {
                 each.ask_again_in = 0;
                 if (each.at == stage::talks)
-                    invite(each, each.offers);
+                    invite(each, each.offers_next);
             }
         }
     }
 
 private:
-    static constexpr char abilities[] =
-        "Allow: INVITE,ACK,CANCEL,BYE,REFER,NOTIFY,INFO,OPTIONS,UPDATE\r\n"
-        "Supported: timer,replaces\r\n";
+    std::string abilities() const {
+        return std::string("Allow: INVITE,ACK,CANCEL,BYE,REFER,NOTIFY,INFO,OPTIONS,UPDATE\r\n"
+                           "Supported: timer,replaces\r\n") +
+               (kind_.obeys_talk ? "Allow-Events: talk\r\n" : "");
+    }
     // First interval between retransmissions, in ticks: 500 ms.
     static constexpr int first_pause = 25;
 
@@ -140,36 +159,100 @@ private:
                 .own = lib_string("<sip:%s@pbx.example>;tag=p", name_),
                 .other = "<sip:" + to + ">",
                 .target = "sip:" + to,
-                .contact = lib_string("<sip:%s@%a:5060>", name_, addr_)};
+                .contact = lib_string("<sip:%s@%a:5060%s>", name_, addr_,
+                                      kind_.uses_tcp ? ";transport=tcp" : "")};
     }
     void show(const char* way, const std::string& message) const {
         if (getenv("WIRE"))
             tell(name_ + way + message);
     }
-    void send(const std::string& message) {
+    void send(std::string message) {
+        if (!kind_.uses_tcp) {
+            show(" > ", message);
+            return socket_.send_to(pbx_, message);
+        }
+        static constexpr std::string_view udp = "Via: SIP/2.0/UDP";
+        if (const size_t at = message.find(udp); at != message.npos)
+            message.replace(at, udp.size(), "Via: SIP/2.0/TCP");
         show(" > ", message);
-        socket_.send_to(pbx_, message);
+        socket_.write(message);
+    }
+    void take_stream() {
+        stream_ += socket_.read();
+        for (;;) {
+            stream_.erase(0, stream_.find_first_not_of("\r\n")); // keepalives
+            const size_t headers = stream_.find("\r\n\r\n");
+            if (headers == stream_.npos)
+                return;
+            const size_t body = atoi(sip_sent{stream_}.header("Content-Length").c_str());
+            if (stream_.size() < headers + 4 + body)
+                return;
+            const sip_sent message{stream_.substr(0, headers + 4 + body)};
+            stream_.erase(0, message.data.size());
+            receive(message);
+        }
     }
     void repeat(call::repeated& what, int ticks) {
-        if (what.message.empty() || (what.due -= ticks) > 0)
+        if (kind_.uses_tcp || what.message.empty() || (what.due -= ticks) > 0)
             return;
         if (what.pause > 64 * first_pause)
             wrong("SIP: no answer", name_ + " said " + what.message);
         what.due = what.pause *= 2;
         send(what.message);
     }
+    // Proves the phone's identity, if the PBX has asked for that.
+    std::string signature(const char* method, const std::string& uri) {
+        if (challenge_.empty())
+            return {};
+        const auto value = [this](const std::string& name) {
+            const size_t begin = challenge_.find(name + "=\"") + name.size() + 2;
+            return challenge_.substr(begin, challenge_.find('"', begin) - begin);
+        };
+        const std::string realm = value("realm"), nonce = value("nonce"),
+                          count = lib_string("%08x", ++signatures_);
+        return lib_string("Authorization: Digest username=\"%s\",realm=\"%s\",nonce=\"%s\","
+                          "uri=\"%s\",qop=auth,nc=%s,cnonce=\"c\",response=\"%s\"\r\n",
+                          name_, realm, nonce, uri, count,
+                          digest_response({.user = name_,
+                                           .realm = realm,
+                                           .password = kind_.password,
+                                           .method = method,
+                                           .uri = uri,
+                                           .nonce = nonce,
+                                           .nc = count,
+                                           .cnonce = "c",
+                                           .qop = "auth"}));
+    }
+    bool takes_challenge(const sip_sent& response) {
+        const std::string challenge =
+            response.header("WWW-Authenticate") + response.header("Proxy-Authenticate");
+        if (!challenge.empty())
+            challenge_ = challenge;
+        return !challenge.empty();
+    }
     void ask(call& in, const char* method, sip_extra extra = {}) {
-        extra.headers += abilities;
+        in.method = method;
+        in.content = extra;
+        extra.headers += abilities() + signature(method, in.peer.target);
         in.asked = {in.peer.request(method, extra), first_pause, first_pause};
         send(in.asked.message);
     }
+    // While another INVITE is open in either direction, a new one must wait (RFC 3261, section
+    // 14.1).
     void invite(call& in, bool with_offer) {
+        if (in.asked.message.starts_with("INVITE") || !in.answered.message.empty() ||
+            !in.invite.data.empty())
+            return invite_later(in, with_offer, 5);
         in.offers = with_offer;
         ask(in, "INVITE", {.body = with_offer ? in.phone_media::offer() : ""});
     }
+    static void invite_later(call& in, bool with_offer, int ticks) {
+        in.offers_next = with_offer;
+        in.ask_again_in = ticks;
+    }
     void respond(const call& in, const sip_sent& to, unsigned code, const std::string& sdp = {}) {
         std::string& answer = answers_[to.header("Call-ID") + to.header("CSeq")];
-        answer = in.peer.response(to, code, {.headers = abilities, .body = sdp});
+        answer = in.peer.response(to, code, {.headers = abilities(), .body = sdp});
         send(answer);
     }
 
@@ -182,7 +265,9 @@ private:
             calls_, id, [](const call& each) -> const std::string& { return each.peer.call_id; });
         call* in = found == calls_.end() ? nullptr : &*found;
         if (message.data.starts_with("SIP/"))
-            return in ? on_response(*in, message, atoi(message.kind().c_str())) : void();
+            return in ? on_response(*in, message, atoi(message.kind().c_str()))
+                   : takes_challenge(message) ? enroll()
+                                              : void();
         const auto repeated = answers_.find(id + message.header("CSeq"));
         if (repeated != answers_.end())
             return send(repeated->second);
@@ -223,7 +308,7 @@ private:
                 return respond(in, message, is_busy ? 491 : 488);
             respond(in, message, 100);
             in.invite = message;
-            in.answer_in = slowness_;
+            in.answer_in = kind_.slowness;
         } else if (method == "ACK") {
             in.answered = {};
             if (!message.body().empty())
@@ -238,7 +323,15 @@ private:
             respond(in, message, 200);
             if (method == "BYE" || method == "CANCEL")
                 ends(in);
+            else if (message.header("Event") == "talk")
+                talks(in);
         }
+    }
+    void talks(call& in) {
+        if (in.at == stage::rings)
+            return pick_up(in);
+        in.wants = {};
+        offer(in);
     }
     void answer_invite(call& in) {
         const sip_sent invite = std::exchange(in.invite, {});
@@ -264,8 +357,18 @@ private:
         }
         if (is_awaited)
             in.asked = {};
+        if (is_awaited && takes_challenge(message))
+            return asks_again(in, message);
         if (cseq.ends_with("INVITE"))
             in.acks.contains(cseq) ? send(in.acks[cseq]) : on_answer(in, message, code);
+    }
+    void asks_again(call& in, const sip_sent& refusal) {
+        if (refusal.header("CSeq").ends_with("INVITE")) {
+            sip_peer refused = in.peer;
+            refused.join(refusal);
+            send(in.acks[refusal.header("CSeq")] = refused.request("ACK"));
+        }
+        ask(in, in.method, in.content);
     }
     void on_answer(call& in, const sip_sent& message, int code) {
         in.peer.join(message);
@@ -285,7 +388,7 @@ private:
         else if (in.at == stage::calls)
             in.at = stage::over;
         else if (code == 491 || code == 504) // glare, or the third party answered too slowly
-            in.ask_again_in = 50 + 10 * static_cast<int>(name_.size());
+            invite_later(in, in.offers, 10 + static_cast<int>(in.peer.cseq * 37 % 100)); // random
         else
             wrong("SIP: new media are refused", name_ + " gets " + message.line());
     }
@@ -295,7 +398,10 @@ private:
     const memory_endpoint pbx_;
     memory_peer socket_;
     const phone_abilities can_;
-    const int slowness_; // ticks until the phone answers an offer
+    const sip_phone_kind kind_;
+    std::string challenge_; // the last from the PBX
+    unsigned signatures_ = 0;
+    std::string stream_; // received over TCP, not yet a whole message
     unsigned next_port_, last_number_ = 0;
     int since_enrolled_ = 0;
     std::list<call> calls_;
