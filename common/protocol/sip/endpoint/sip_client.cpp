@@ -142,7 +142,7 @@ sip_tac& sip_client::new_request() {
 }
 
 std::string sip_client::get_user_agent() {
-    return sig_app ? std::string(sig_app->config.user_agent.view()) : std::string();
+    return sig_app ? std::string(sig_app->user_agent().view()) : std::string();
 }
 
 std::string sip_client::get_local_addr_text() {

@@ -119,7 +119,7 @@ void sip_failover::initialize(sip_reg& reg) {
                                       .endpoint_id = config.endpoint_id,
                                       .account = config.account,
                                       .ttl = config.reg_ttl,
-                                      .user_agent = config.user_agent,
+                                      .user_agent = sig_app_.user_agent(),
                                       .behind_nat = sig_app_.hosts.stun_server().addr_count() &&
                                                     provider_.is_outside_local_net(addr.addr)});
 }

@@ -24,8 +24,7 @@ sip_interface_config::sip_interface_config(const sip_provider& provider,
       authorization_name(given.authorization_name),
       account{.user = str::copy(given.authorization_name, longest_authorization_name),
               .password = sip_password::from_protected(given.key)},
-      user_agent(provider.settings.product_id), addr(given.addr), mask(given.mask),
-      alt_addr(given.alt_gk) {}
+      addr(given.addr), mask(given.mask), alt_addr(given.alt_gk) {}
 
 // The name or number under which an interface registers.
 static std::string registered_user(const packet& aliases) {
@@ -41,10 +40,16 @@ void sip_interface_config::find_names(const sip_settings& settings) {
         user = kernel::get_serial_number();
         alias_list_put_h323(aliases, user);
     }
-    if (settings.epid || settings.microsoft_stuff)
-        endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
+    find_endpoint_id(settings);
     if (account.user.empty())
         account.user = str::copy(user, longest_authorization_name);
+}
+
+void sip_interface_config::find_endpoint_id(const sip_settings& settings) {
+    if (!registers() || !(settings.epid || settings.microsoft_stuff))
+        endpoint_id.clear();
+    else if (endpoint_id.empty())
+        endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
 }
 
 bool sip_interface_fits(const sip_signaling& existing, const signaling_config& wanted) {

@@ -15,6 +15,7 @@ struct sip_interface_config {
     sip_interface_config(const sip_provider& provider, const signaling_config& given);
     // Sets the names for a registration. A name that isn't configured is derived from the device.
     void find_names(const sip_settings& settings);
+    void find_endpoint_id(const sip_settings& settings);
 
     bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
     bool registers() const {
@@ -32,7 +33,7 @@ struct sip_interface_config {
     std::string endpoint_id; // empty if there is none
     text authorization_name; // user name for credentials, as configured
     sip_account account;
-    text user_agent;
+    text user_agent; // null: the product id of the module's options
     uint32_t reg_ttl = sip_default_reg_ttl;
     text server_certificate;
 

@@ -19,7 +19,7 @@ sip_interface_requests::sip_interface_requests(sip_signaling& sig_app)
 // ---- Interface data for requests
 
 std::string sip_interface_requests::get_user_agent() {
-    return sig_app_.config.user_agent.c_str();
+    return sig_app_.user_agent().c_str();
 }
 
 std::string sip_interface_requests::get_local_addr_text() {

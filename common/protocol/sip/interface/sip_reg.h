@@ -71,6 +71,7 @@ public:
     void connection_lost(tsip_conn_ref lost);
     void set_ttl(uint32_t seconds) { config_.ttl = seconds; }
     void set_user_agent(const text& product) { config_.user_agent = product; }
+    void set_endpoint_id(const std::string& id) { config_.endpoint_id = id; }
 
     state_id state() const { return state_; }
     const char* state_name() const;

@@ -147,9 +147,13 @@ void sip_signaling::set_stun_server(str::view server_name) {
 }
 
 void sip_signaling::set_user_agent(const text& product) {
-    config_.user_agent = product;
+    config_.user_agent = product ? product : text("");
     for (sip_reg* reg : registrations.all())
         reg->set_user_agent(product);
+}
+
+const text& sip_signaling::user_agent() const {
+    return config.user_agent ? config.user_agent : provider.settings.product_id;
 }
 
 void sip_signaling::set_reg_ttl(uint32_t seconds) {
@@ -167,10 +171,14 @@ void sip_signaling::set_gk_cert(const text& certificate_name) {
 void sip_signaling::update() {
     trace = provider.traces.event;
     note = provider.note;
+    config_.find_endpoint_id(provider.settings);
     for (sip_reg* reg : registrations.all()) {
         reg->trace = trace;
         reg->note = note;
+        reg->set_user_agent(user_agent());
+        reg->set_endpoint_id(config.endpoint_id);
     }
+    proxy_check.update();
 }
 
 } // namespace tarv_os

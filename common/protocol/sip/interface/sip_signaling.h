@@ -51,9 +51,10 @@ public:
     void set_proxy(const std::array<str::view, 4>& names);
     void set_stun_server(str::view name);
     void set_user_agent(const text& product);
+    const text& user_agent() const;
     void set_reg_ttl(uint32_t seconds);
     void set_gk_cert(const text& certificate_name);
-    void update(); // call this when trace switches have changed
+    void update(); // call this when the module's options have changed
 
     bool has(sip_option option) const { return config.has(option); }
     // Null until the interface has started.

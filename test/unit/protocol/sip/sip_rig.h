@@ -112,6 +112,11 @@ public:
 
     voip_provider& provider() const { return provider_in(*module_); }
     void pass(uint32_t ticks) { run_for(ticks); }
+    void reconfigure(const std::string& options) { // changes the options of the running module
+        std::string line = lib_string("SIP0 0 NET - LOG DNS 1000000 %s", options);
+        module::find("sip")->update(lib_tokenize(line.data(), 1024).words, *module_);
+        serial_queue_run();
+    }
 
     // ---- The call layer
 

@@ -80,7 +80,7 @@ TEST(sip_provider, a_new_line_replaces_all_options) {
     signaling& gateway = rig.add_gateway();
     EXPECT_TRUE(gateway.trace);
 
-    module::find("sip")->update(words_of("SIP0 0 NET - LOG DNS TCP /epid"), rig.module());
+    rig.reconfigure("TCP /epid");
     EXPECT_TRUE(settings.epid);
     EXPECT_FALSE(settings.pai || gateway.trace);
     EXPECT_EQ(settings.uri_scheme, "sip");
