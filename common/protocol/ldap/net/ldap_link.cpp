@@ -23,6 +23,11 @@ void ldap_link::send(const ldap_message& message) {
     flush();
 }
 
+void ldap_link::send_rest() {
+    may_send_ = true;
+    flush();
+}
+
 void ldap_link::flush() {
     if (!is_open() || !may_send_ || unsent_.empty())
         return;

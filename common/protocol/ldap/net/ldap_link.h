@@ -35,6 +35,7 @@ public:
 
     void read_up_to(int length) { longest_ = length; } // longer messages end the link
     void send(const ldap_message& message);            // queued until connected
+    void send_rest();                                  // sends the queue without waiting
     void on_socket_event(event& e);                    // called by the transports
 
 private:

@@ -30,9 +30,12 @@ void ldap_server::map(const serial* sender, const ldap_event_server_map_dn& e) {
                              e.user.c_str(), e.password.c_str()};
 
     std::erase_if(sessions_, [&](const auto& each) {
-        return std::ranges::none_of(mappings_, [&](const auto& mapping) {
+        const bool stays = std::ranges::any_of(mappings_, [&](const auto& mapping) {
             return each.second->may_stay_with(mapping.second);
         });
+        if (!stays)
+            each.second->send_rest(); // a PBX tells its slaves its new password by replication
+        return !stays;
     });
     for (listener& each : listeners_) {
         if (mappings_.empty())

@@ -18,6 +18,7 @@ public:
     socket* open(socket_provider& provider) { return link_.open(provider, name()); }
     // True if the session is bound by this mapping, or isn't bound at all.
     bool may_stay_with(const ldap_mapping& mapping) const;
+    void send_rest() { link_.send_rest(); }
     void end();
 
 private:

@@ -108,6 +108,21 @@ TEST_F(ldap_network, the_server_admits_only_its_current_password) {
               0u);
 }
 
+// A PBX tells its slaves its new password by replication.
+TEST_F(ldap_network, a_changed_password_arrives_before_the_session_ends) {
+    directory_user slave(client, "SLAVE"), replicator(client);
+    replicator.tell(ldap_event_replicator_config{.server = lib_string("%a:389", server_addr),
+                                                 .user = "_PBX_",
+                                                 .password = "secret",
+                                                 .remote_dn = "cn=MASTER",
+                                                 .local_dn = "cn=SLAVE"});
+    net.is_jammed = true;
+    master.put("Dora");
+    master.put("_ADMIN_", {{"pwd", "changed"}});
+    offer("changed");
+    EXPECT_EQ(slave.entry("_ADMIN_").value("pwd"), "changed");
+}
+
 TEST_F(ldap_network, a_misbehaving_peer_leaves_no_objects) {
     for (const std::string_view bytes :
          {"GET / HTTP/1.0\r\n", "\x30\x82\x10\x01\x02", "\x30\x05"}) {
