@@ -127,13 +127,13 @@ void sip_host::add_addr(const sip_socket_addr& addr, uint16_t priority) {
 
 void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t default_port,
                            uint32_t ttl) {
-    constexpr uint32_t ttl_bits = 0x7fffffff, ttl_of_static_records = 60;
+    constexpr uint32_t ttl_bits = 0x7fffffff;
     forget_outdated();
     for (const sip_srv_target& target : found)
         add_addr({target.addr, target.port ? target.port : default_port}, target.priority);
     refresh_ = refresh::at_deadline;
-    if (ttl == dns_ttl_forever) // static records are settings, which can change at any time
-        ttl = ttl_of_static_records;
+    if (ttl == dns_ttl_forever)
+        static_revision_ = dns_static_revision;
     // Waits one second more, because the uptime has no fractions of a second.
     deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1;
     lookup_failed = found.empty();
@@ -162,12 +162,16 @@ bool sip_host::has_dns_name() const {
 }
 
 bool sip_host::lookup_due() const {
-    return has_dns_name() && (refresh_ == refresh::due || (refresh_ == refresh::at_deadline &&
-                                                           deadline_ <= kernel::get_uptime()));
+    if (!has_dns_name())
+        return false;
+    const bool outdated = static_revision_ && static_revision_ != dns_static_revision;
+    return refresh_ == refresh::due ||
+           (refresh_ == refresh::at_deadline && (outdated || deadline_ <= kernel::get_uptime()));
 }
 
 void sip_host::begin_lookup() {
     outdated_ = true;
+    static_revision_.reset();
     refresh_ = refresh::under_way;
 }
 

@@ -133,4 +133,9 @@ TEST_F(sip_hosts, results_are_limited_and_expire_with_their_time_to_live) {
     for (int answer = 0; answer < 9; ++answer)
         host.set_results(found, 5060, 60);
     EXPECT_EQ(host.addr_count(), 10u);
+
+    host.begin_lookup();
+    host.set_results(found, 5060, dns_ttl_forever);
+    time.pass(1000 * ticks_per_second);
+    EXPECT_FALSE(host.lookup_due());
 }
