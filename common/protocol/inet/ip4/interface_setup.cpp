@@ -209,6 +209,10 @@ void interface_setup::on_lease(socket_event_if_config& e) {
         log.clear_alarm(lan->index, ip_alarm::dhcp_silent);
 }
 
+void interface_setup::prefer_leased_gateways() {
+    s_.routes.prefer_defaults_of(lease_owner);
+}
+
 // ---- Point-to-point links
 
 bool interface_setup::apply_pppif(const char* name, arguments options) {

@@ -30,6 +30,8 @@ public:
 
     void on_lease(socket_event_if_config& e);
     void if_state(int if_num, bool up);
+    // A gateway from DHCP replaces the configured ones of its interface.
+    void prefer_leased_gateways();
 
     void set_dynamic(int if_num, const link_addresses& learned, const char* owner);
     void clr_dynamic(int if_num, const link_addresses& released);

@@ -46,12 +46,17 @@ bool ipproc::cmd(arguments words) {
     const str::view kind = words[0];
     if (kind == "ethif") {
         const bool taken = setup_.apply_ethif(words[1], words.subspan(2));
-        static_routes_.interfaces_changed();
+        interfaces_changed();
         return taken;
     }
     if (kind == "pppif")
         return setup_.apply_pppif(words[1], words.subspan(2));
     return kind == "rtadd" && static_routes_.apply(words[1], words.subspan(2));
+}
+
+void ipproc::interfaces_changed() {
+    static_routes_.interfaces_changed();
+    setup_.prefer_leased_gateways();
 }
 
 // ---- Events
@@ -110,7 +115,7 @@ void ipproc::on_lease(socket_event_if_config& e) {
     const bool bound = e.action == socket_event_if_config::bound;
     setup_.on_lease(e);
     if (bound)
-        static_routes_.interfaces_changed();
+        interfaces_changed();
 }
 
 void ipproc::on_close(serial_event_close& e) {

@@ -42,6 +42,7 @@ private:
     void on_segment(tcp_event_out& e);
     void on_close(serial_event_close& e);
     void on_lease(socket_event_if_config& e);
+    void interfaces_changed();
     void on_nat_present(socket_event_nat_present& e);
     void on_stop(module_event_stop& e) { setup_.stop_links(e.what); }
     void on_dyn_config(vars_notify& e);

@@ -1,5 +1,7 @@
 #include "common/protocol/inet/ip4/route_table.h"
 
+#include <set>
+
 namespace tarv_os {
 
 // ---- Changes
@@ -55,6 +57,16 @@ void route_table::remove_owned_by(std::string_view owner, std::optional<int> if_
         std::erase_if(routes, [&](const auto& entry) { return is_gone(*entry.second); });
     std::erase_if(destinations_, [&](const auto& entry) {
         return entry.first ? !route_to(entry.first) : defaults_.empty();
+    });
+}
+
+void route_table::prefer_defaults_of(std::string_view owner) {
+    std::set<int> preferred;
+    for (const auto& route : defaults_)
+        if (route->owner == owner)
+            preferred.insert(route->if_num);
+    std::erase_if(defaults_, [&](const auto& route) {
+        return route->owner != owner && preferred.contains(route->if_num);
     });
 }
 

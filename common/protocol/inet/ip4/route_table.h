@@ -32,6 +32,8 @@ public:
     void add(ip_route route); // does nothing if the route's owner has already added it
     void remove(ip4_addr net, ip4_addr mask, int if_num); // removes only the first matching route
     void remove_owned_by(std::string_view owner, std::optional<int> if_num = {});
+    // If this owner has a default route by an interface, removes those of others by it.
+    void prefer_defaults_of(std::string_view owner);
 
     // The result of lookup(): the most specific route by a usable interface. It is valid until the
     // table changes.

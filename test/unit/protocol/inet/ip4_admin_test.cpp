@@ -168,6 +168,22 @@ TEST_F(ip4_admin, the_configured_dns_servers_return_when_a_lease_has_ended) {
     EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "192.0.2.53");
 }
 
+TEST_F(ip4_admin, a_gateway_from_dhcp_replaces_the_configured_one) {
+    start_ip4();
+    attach("IP0", eth1, "");
+    line("IP0 rtadd RT0 /if ETH1 /gateway 198.51.100.7");
+    constexpr std::array<uint8_t, 4> none{}, leased{198, 51, 100, 254};
+    for (const auto& gateway : {leased, none, leased}) {
+        tell("IP0", socket_event_if_config{.ifname = str::to_id8("ETH1"),
+                                           .action = socket_event_if_config::bound,
+                                           .addr = {198, 51, 100, 1},
+                                           .gateway = gateway});
+        const std::string routes = command("IP0", "ip-routes");
+        EXPECT_EQ(str::contains(routes, "gw='198.51.100.254'"), gateway == leased);
+        EXPECT_EQ(str::contains(routes, "gw='198.51.100.7'"), gateway == none);
+    }
+}
+
 TEST_F(ip4_links, texts_are_read_and_written) {
     using rows = std::initializer_list<std::pair<const char*, const char*>>;
     const ppp_ports ports;
