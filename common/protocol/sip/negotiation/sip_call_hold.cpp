@@ -156,12 +156,10 @@ void sip_call_hold::held_peer_retrieves() {
     const peer before = peer_;
     report_retrieval();
     peer_does(peer::only_listens);
-    if (!is_hold(before) || !std::exchange(peer_was_held_, false))
-        return;
-    if (before == peer::holds_by_notice)
+    if (before == peer::holds_by_notice && peer_was_held_)
         call_.report_facility(fty_event_retrieve_notify{});
     // The other party has retrieved the call, too, but the peer hasn't been notified.
-    if (app_ == hold::no)
+    if (app_holds() == hold::no && std::exchange(peer_was_held_, false))
         call_.postponed_facilities.add_notice(fty_event_retrieve_notify{});
 }
 

@@ -773,6 +773,22 @@ TEST(sip_facility, a_held_peer_retrieves_with_recvonly) {
     }
 }
 
+// Over TCP, the refused re-INVITE isn't sent again. The peer then only ends its own hold, so it
+// would remain on hold.
+TEST(sip_facility, a_held_peer_whose_retrieval_crosses_ours_is_notified_of_ours) {
+    sip_gateway_rig rig("", {}, sip_protocol::tcp);
+    app_call& app = rig.connect_incoming();
+    app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("recvonly");
+    app.send_facility(fty_event_retrieve_notify{});
+    rig.respond("INVITE", 491);
+    rig.peer_offers("recvonly");
+    std::ignore = rig.sent();
+    rig.request("ACK");
+    EXPECT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+}
+
 // Some parties close their media while they are on hold, and others while they hold.
 TEST(sip_facility, a_retrieval_needs_no_answer_of_a_party_that_holds_with_closed_media) {
     for (const bool both_hold : {false, true}) {
