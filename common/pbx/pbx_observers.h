@@ -27,8 +27,7 @@ class pbx_user_holder : public observer {
 public:
     // The user is still complete; drop the pointer to it.
     virtual void user_ends(pbx_user& user) = 0;
-    // The user has a new password, or has moved and may belong to another PBX. A client that has
-    // logged in before must do so again.
+    // The user has a new password, or has moved to another PBX. Clients must log in again.
     virtual void login_changed(pbx_user& /*user*/) {}
 
 protected:

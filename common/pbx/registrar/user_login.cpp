@@ -37,6 +37,10 @@ login_server::login_server(const pbx_user& user) : elsewhere_(home_pbx(user)) {
             usable({.addr = pbx.peers().master_address(), .path = pbx.module().instance_name()});
 }
 
+bool pbx_user::is_served_elsewhere() const {
+    return login_server(*this).elsewhere();
+}
+
 bool login_server::is_over(const pbx_user& user) const {
     return (for_active_pbx_ && !user.pbx().peers().standby_active()) || home_pbx(user);
 }

@@ -152,7 +152,8 @@ void pbx_user::apply(user_record next, source from) {
     if (from == source::directory)
         pbx_.registrations().verify(*this);
 
-    if (record_.password != before.password || record_.loc != before.loc)
+    const bool moved = record_.loc != before.loc && is_served_elsewhere();
+    if (moved || record_.password != before.password)
         holders_.notify(&pbx_user_holder::login_changed, *this);
     watchers().update(before);
     update_parties(*this, former);

@@ -67,6 +67,8 @@ public:
     pbx_location& location() const;
     pbx_location& node() const;
     pbx_pseudo_user* pseudo() const; // null for a plain user
+    // True if clients of the user must log in at another PBX. Defined in registrar/user_login.cpp
+    bool is_served_elsewhere() const;
 
     user_identity& identity() const;
     user_object& object() const;

@@ -95,9 +95,15 @@ TEST_F(pbx_websockets, users_of_another_pbx_are_redirected_to_it) {
         {str::to_ip("2001:db8::7").address, "http='8080'", false, "ws://[2001:db8::7]:8080/PBX1/"},
     };
     for (const auto& c : cases) {
+        browser moved(*this);
+        moved.log_in("nina", "nina's");
         const std::string document = lib_string("<slave module='PBX1' %s/>", c.ports);
         const context_t registration = stack().admit(
             "north", {.addr = c.addr, .parameter = octets(document.data(), document.size())});
+        put_entry("nina", {{"loc", "south"}}); // a location without a PBX
+        EXPECT_EQ(moved.received(), "");
+        put_entry("nina", {{"loc", "north"}});
+        EXPECT_EQ(moved.received(), "(closed)");
         browser client(*this, {.secure_channel = c.secure});
         const std::string uri = json_escape(c.uri);
         const std::string answer = client.log_in("nina", "nina's");
@@ -201,10 +207,7 @@ TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
         return true;
     });
     EXPECT_EQ(anna.received(), "(closed)");
-    browser moved(*this);
-    moved.log_in("anna", "new");
-    put_entry("anna", {{"loc", "south"}});
-    EXPECT_EQ(moved.received(), "(closed)");
+    delete_entry("anna");
 }
 
 class pbx_phone_managers : public pbx_websockets {
