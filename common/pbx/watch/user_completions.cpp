@@ -4,6 +4,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_timer.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/routing/visible_parties.h"
@@ -154,21 +155,26 @@ private:
         call_ = made.leg() ? &made : nullptr;
     }
 
-    // The phone's user may number the target differently from this PBX, as another PBX does.
-    pbx_connector_api* call(const pbx_registration& phone) const {
-        return target_.pbx().router().api_call(phone,
-                                               {.cgpn = user_seen_by(target_, &*requester_).number,
-                                                .cdpn = party_.number,
-                                                .sending_complete = true,
-                                                .source_email = news_.party_b.name,
-                                                .dest_email = party_.name},
-                                               facility_list(news_));
+    // The target's number as the phone has dialled it. Another PBX converts the number of a caller
+    // for its user, so it gets the number that is valid here.
+    party_number calling_number() const {
+        return target_.pbx().peers().is_pbx(*requester_)
+                   ? user_seen_by(target_, &*requester_).number
+                   : news_.party_b.number;
     }
 
     void call_phone() {
         const pbx_registration* phone =
             requester_ ? requester_->registrations().find_device(device_) : nullptr;
-        pbx_connector_api* leg = phone ? call(*phone) : nullptr;
+        pbx_connector_api* leg =
+            phone ? target_.pbx().router().api_call(*phone,
+                                                    {.cgpn = calling_number(),
+                                                     .cdpn = party_.number,
+                                                     .sending_complete = true,
+                                                     .source_email = news_.party_b.name,
+                                                     .dest_email = party_.name},
+                                                    facility_list(news_))
+                  : nullptr;
         leg ? use_call(*leg) : target_.completions().remove(*this);
     }
 
