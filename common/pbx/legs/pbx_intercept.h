@@ -28,6 +28,7 @@ public:
     // Gets the state word with all flags, and the name of the change: "x-alert", "update".
     virtual void new_state(uint16_t /*flags*/, const char* /*message*/, bool /*repeat*/) {}
     virtual void conf_changed() {}
+    virtual void outside_party_changed() {} // the far end of an outside line has a new party
     // Called when a facility has passed the leg, in either direction.
     virtual void fty_notify(const event& /*facility*/) {}
     virtual void uui_notify(const octets& /*user_user*/) {}

@@ -38,6 +38,7 @@ public:
 
 private:
     void new_state(uint16_t flags, const char* message, bool repeat) override;
+    void outside_party_changed() override;
     void leg_ended(pbx_connector_api& ended) override;
     bool follow_party(uint16_t state);
     bool follow_line(uint16_t state);
@@ -181,6 +182,11 @@ void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
         repeat |= has_new_party;
     }
     if (repeat)
+        owner_.indicate_on(*this);
+}
+
+void pbx_gi_call::outside_party_changed() {
+    if (leg()->marks().line_index != -1) // the lamp of a trunk's line shows this party
         owner_.indicate_on(*this);
 }
 

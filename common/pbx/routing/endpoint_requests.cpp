@@ -106,8 +106,8 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
         own.dn = named->name;
     if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
         trunk->adapt_connected_number(own.number);
-    if (leg.marks().line_index != -1 && own.number != before)
-        leg.state().report("update", true); // the lamp of a trunk's line shows this number
+    if (own.number != before)
+        leg.intercepts().notify(&pbx_intercept::outside_party_changed);
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->caller_changed();
     forget_hold(leg);
