@@ -205,7 +205,9 @@ void pass_channels(pbx_connector_api& leg, event& e) {
     sig_event_channels& channels = *e.as<sig_event_channels>();
     if (channels.media.channels) {
         leg.marks().transfers_without_media = 0;
-        end_former_hold(leg);
+        // After a request for an offer, a SIP line reports the end of the hold itself.
+        if (channels.media.command != channels_command::request)
+            end_former_hold(leg);
     }
     if (pbx_connector_api* caller = leg.links().calling_leg()) {
         if (!caller->state().was_connected() && admit_early_media(leg, *caller, channels.media)) {

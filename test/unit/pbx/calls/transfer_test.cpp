@@ -316,6 +316,8 @@ TEST(pbx_transfer, the_media_of_a_new_party_end_the_hold_of_the_former) {
         line->send_facility(
             fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
         std::ignore = bob->received();
+        line->send(sig_event_channels{app_media(channels_command::request)});
+        EXPECT_EQ(bob->received().find("SIG_CHANNELS"), 0u); // the offer may still be a hold
         for (const char* expected :
              {requests ? "FTY_REMOTE_RETRIEVE" : "FTY_RETRIEVE_NOTIFY", ""}) {
             line->send(sig_event_channels{app_media(channels_command::proposal)});
