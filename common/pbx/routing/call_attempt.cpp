@@ -15,7 +15,6 @@
 namespace tarv_os {
 
 static constexpr auto at_first_start = pbx_timer::creation::at_first_start;
-static constexpr uint32_t network_answer_ticks = 5 * ticks_per_second;
 
 call_attempt* call_attempt::of(const pbx_connector_api& leg) {
     return leg.intercepts().find<call_attempt>();
@@ -91,8 +90,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
 
     digits_ = digits::complete;
     incomplete_timer_.stop_if_pending();
-    if (asked_network_ && leg())
-        incomplete_timer_.start(network_answer_ticks);
+    wait_for_network();
     reply_timers_.stop();
     wait_for_next_forks();
     for (pbx_connector_api* former : before)
@@ -153,6 +151,15 @@ route_result call_attempt::call_back(pbx_user& user, std::vector<event> more_fac
 route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversion_kind kind) {
     return replace_called_legs(
         [&] { return forward(by, target, kind, routed_.clone(), branch::main); });
+}
+
+// A SIP line diverts the call at once. An H.323 stack keeps the request back until the setup has an
+// answer, which on_incomplete() gives after a short wait.
+void call_attempt::wait_for_network() {
+    if (!asked_network_ || !leg())
+        return;
+    const bool is_request_sent = caller().state().code() >= call_state::complete;
+    incomplete_timer_.start(is_request_sent ? 5 * ticks_per_second : ticks_per_second / 2);
 }
 
 bool call_attempt::network_answers(bool diverts) {
@@ -250,6 +257,10 @@ bool call_attempt::add_digits(sig_event_info& info) {
 }
 
 void call_attempt::on_incomplete() {
+    if (asked_network_ && caller().state().code() < call_state::complete) {
+        caller().xmit(sig_event_call_proc{});
+        return wait_for_network();
+    }
     if (network_answers(false)) // many networks ignore the request
         return;
     // At this PBX the digits are only the beginning of a number, but at the master PBX they may be

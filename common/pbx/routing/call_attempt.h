@@ -95,6 +95,7 @@ private:
     route_result replace_called_legs(Way place, const cause_ie& cause_for_former = {});
     routed_setup with(std::vector<event> more_facilities) const;
     route_result call_user(pbx_user& user, std::vector<event> more_facilities, branch on);
+    void wait_for_network();
     bool wants_more_digits() const;
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;
@@ -140,7 +141,7 @@ private:
     uint32_t named_leg_ = 0; // the id of the called leg whose party the caller's phone names
     endpoint_addr named_party_;
     std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
-    pbx_timer incomplete_timer_;
+    pbx_timer incomplete_timer_; // limits the wait for digits, or for the network to divert
     reply_timers reply_timers_;
     pbx_timer fork_timer_;
 };

@@ -1,6 +1,5 @@
 // The way from a number to the endpoints that ring: number plan, objects, diversions and forks.
 #include "common/pbx/legs/endpoint_facilities.h"
-#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/pbx_filter.h"
@@ -174,17 +173,11 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
     party_number diverting = user_seen_by(by, trunk).number;
     if (!trunk->pseudo()->reroutes(called, diverting))
         return false;
-    packet_list request = event_to_packet(
-        facility_list(fty_event_diversion_callreroute{.last_rerouting = {diverting},
-                                                      .called = {called},
-                                                      .calling = {line.parties().own.number},
-                                                      .reason = reason,
-                                                      .counter = 1}));
-    // An H.323 stack keeps SIG_FACILITY back until the setup has an answer.
-    if (line.state().code() < call_state::complete)
-        line.xmit(sig_event_progress{.facilities = std::move(request)});
-    else
-        line.xmit(sig_event_facility{.facilities = std::move(request)});
+    line.xmit_fty(fty_event_diversion_callreroute{.last_rerouting = {diverting},
+                                                  .called = {called},
+                                                  .calling = {line.parties().own.number},
+                                                  .reason = reason,
+                                                  .counter = 1});
     return true;
 }
 

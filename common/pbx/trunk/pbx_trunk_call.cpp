@@ -121,11 +121,8 @@ bool pbx_trunk_call::fake_connect(event& e) {
         return true;
     call_media& media = *sig_media_of(e);
     if (!(progress ? progress->in_band_info : proceeding->in_band_info)) {
-        if (!alerted_) {
-            packet_list* const carried = sig_facilities_of(e);
-            e = sig_event_alert{.facilities = carried ? std::move(*carried) : packet_list(),
-                                .media = std::move(media)};
-        }
+        if (!alerted_)
+            e = sig_event_alert{.media = std::move(media)};
         return true;
     }
     alerted_ = connected_ = connect_faked_ = true;

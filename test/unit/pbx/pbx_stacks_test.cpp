@@ -129,6 +129,29 @@ TEST_F(pbx_stacks, a_new_number_ends_no_call) {
     }
 }
 
+// H.323 sends the request only after the first answer to the SETUP.
+TEST_F(pbx_stacks, an_outside_line_is_asked_to_divert_a_call) {
+    box.put_user("line", "0", {"<pseudo type='trunk' reroute='1'/>"});
+    box.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
+    h323_line& line = a.add_line(account(a.provider(), "line", ""));
+    wire();
+    line.dial(pbx_phone::setup_to("20"));
+    run_for(ticks_per_second);
+    EXPECT_EQ(wire(), "ARQ ACF SETUP CALL-PROC FACILITY");
+
+    register_played_peer("line", "192.0.2.66");
+    played_peer.take_datagrams();
+    sip_peer caller{.addr = {ip_addr::v4(192, 0, 2, 66), 5060},
+                    .own = "<sip:line@pbx.example>;tag=p",
+                    .other = "<sip:20@pbx.example>",
+                    .target = "sip:20@pbx.example",
+                    .contact = "<sip:line@192.0.2.66>"};
+    played_peer.send_to({b.addr, 5060}, caller.request("INVITE", {.body = sdp_of_peer()}));
+    const std::vector<memory_datagram> answers = played_peer.take_datagrams();
+    ASSERT_EQ(answers.size(), 1u);
+    EXPECT_TRUE(answers[0].data.str().starts_with("SIP/2.0 302")) << answers[0].data.str();
+}
+
 TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     h323_device spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
     started_pbx standby("PBX1", "/mode standby /gk-id pbx.example /standby 192.0.2.2", "", "SPARE");

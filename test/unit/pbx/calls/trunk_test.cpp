@@ -362,6 +362,7 @@ TEST(pbx_trunk, returns_a_diversion_to_the_line) {
     rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
     const fake_call_ptr in = rig.call_in("20");
     EXPECT_EQ(in->last<fty_event_diversion_callreroute>().called.number.digits(), "123");
+    EXPECT_EQ(in->received(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
     EXPECT_FALSE(rig.line.call());
 }
 
@@ -374,7 +375,7 @@ TEST(pbx_trunk, diverts_a_call_itself_if_the_line_does_not) {
         if (refuses)
             in->send_facility(fty_event_diversion_callreroute_result{.error = 1});
         else
-            run_for(5 * ticks_per_second);
+            run_for(6 * ticks_per_second);
         const fake_call_ptr out = rig.line.call();
         ASSERT_TRUE(out);
         EXPECT_EQ(out->setup().cdpn.digits(), "123");
