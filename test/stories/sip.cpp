@@ -330,10 +330,9 @@ private:
         if (!at.call->is_settled())
             return;
         const sip_user& other = *held.peer_of(who).who;
-        const bool phone_holds = at.call->wants != media_direction{},
-                   phone_obeys = who.obeys_talk && &at == &held.called;
+        const bool phone_holds = at.call->wants != media_direction{};
         const std::optional<program> with =
-            phone_holds && !phone_obeys ? std::nullopt : some_program();
+            phone_holds && !who.obeys_talk ? std::nullopt : some_program();
         at.holds = false;
         tell(lib_string("%s retrieves %s%s", who.name, other.name, named(with)));
         if (with && phone_holds && *with == program::application)

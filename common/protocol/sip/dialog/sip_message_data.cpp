@@ -19,8 +19,8 @@ cause_ie sip_cause_of(const SIPMessage& message) {
     return value ? cause_ie::of(value) : cause_ie();
 }
 
-void sip_allowed_events::read(const SIPMessage& response) {
-    const SIP_Allow_Events events(response);
+void sip_allowed_events::read(const SIPMessage& message) {
+    const SIP_Allow_Events events(message);
     talk |= events.contains("talk");
     conference |= events.contains("conf");
     completion |= events.contains("ccnr") || events.contains("call-completion");

@@ -11,11 +11,11 @@ octets sip_user_user_of(const SIPMessage& message);
 // Empty if the message has no Reason header with a Q.850 cause.
 cause_ie sip_cause_of(const SIPMessage& message);
 
-// The event packages that the called peer announced while it was ringing.
+// The event packages that the peer has announced, in its INVITE or while it was ringing.
 struct sip_allowed_events {
     bool talk = false, conference = false, completion = false;
 
-    void read(const SIPMessage& response);
+    void read(const SIPMessage& message);
 };
 
 // Text that the peer wants to be displayed: the reason for a diversion or an absence.

@@ -191,6 +191,9 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     call.invites.set_opening(tas);
     call.session_timer.read_invite(invite, client.peer.supports(sip_option_tag::timer));
     call.reliability.read_invite(invite, client.peer.rtc_client() || !sdp);
+    call.peer_allows.read(invite);
+    if (client.peer.same_vendor()) // such a device announces it only in responses
+        call.peer_allows.talk = true;
 
     const sip_identity caller = read_caller(invite, client.provider.settings);
     set_parties(call, caller, read_callee(client, invite, facilities));

@@ -524,6 +524,22 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
+// Its INVITE or its vendor tells that programs can steer the phone.
+TEST(sip_facility, a_phone_that_has_dialled_retrieves_its_own_hold_on_request) {
+    for (const std::string headers :
+         {"Allow-Events: talk, hold\r\n", "User-Agent: tarvelonics\r\n", ""}) {
+        SCOPED_TRACE(headers);
+        talking_rig rig("", headers);
+        rig.app.send_facility(fty_event_tarvelonics_remote_control{});
+        EXPECT_EQ(rig.sent(), "");
+        rig.peer_offers("sendonly");
+        rig.request("ACK");
+        std::ignore = rig.sent();
+        rig.app.send_facility(fty_event_tarvelonics_remote_control{});
+        EXPECT_EQ(rig.sent(), headers.empty() ? "" : "NOTIFY");
+    }
+}
+
 // The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
 TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
     talking_rig rig;
