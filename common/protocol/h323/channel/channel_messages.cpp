@@ -175,7 +175,8 @@ void h323_channel::h245_recv(packet_list messages) {
             if (outcome == h245_session::outcome::peer_pauses)
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);
-            if (outcome == h245_session::outcome::selected && std::exchange(owes_offer_, false)) {
+            if (outcome == h245_session::outcome::selected && std::exchange(owes_offer_, false) &&
+                local_.mode() == media_mode::remote) { // a relay offers its own port
                 selected.command = channels_command::proposal;
                 other_leg_has_asked_ = true;
             }

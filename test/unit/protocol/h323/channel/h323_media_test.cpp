@@ -299,6 +299,21 @@ TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
     }
 }
 
+// A relay offers its own port to the other leg, so it needs no offer of the peer.
+TEST(h323_media, a_relay_that_asks_for_an_offer_gets_a_selection) {
+    for (const uint32_t options : {+call_option::h245_tunneling, 0u}) {
+        sip_meets_h323 box(options);
+        app_call& relay = box.phone_call(box.trunk.new_call(with_channel::yes));
+        relay.send(sig_event_setup{
+            .media = {packet_from_type(channels_type::relay), channels_command::request, -1}});
+        box.phone_call(box.phone_line.accept())
+            .send(
+                sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+        EXPECT_EQ(relay.last<sig_event_channels>().media.command, channels_command::select);
+        hang_up(box.rig, relay, *box.phone);
+    }
+}
+
 // The answer may have another address than the ringing: announcements can come from a server, and
 // an unanswered call can be forwarded to another phone.
 TEST(h323_media, an_h323_phone_follows_an_answer_from_another_address) {
