@@ -212,6 +212,7 @@ void sip_call_hold::on_facility(const event& facility) {
     if (app_ != hold::no) {
         peer_was_held_ = true;
         asks_peer_ = false;
+        offer_retrieves_ = false;
     }
     has_new_party_ = false;
     if (!is_held_by_peer())

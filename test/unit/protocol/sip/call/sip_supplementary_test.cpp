@@ -702,6 +702,24 @@ TEST(sip_facility, a_cancelled_offer_does_not_stop_the_retrieval) {
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
+// The peer holds the call, too. While it is retrieved, the peer's description of its hold gets 491.
+TEST(sip_facility, another_hold_ends_a_retrieval_that_waits_for_an_offer) {
+    for (const bool media_end_first : {true, false}) {
+        SCOPED_TRACE(media_end_first);
+        talking_rig rig;
+        rig.begin_retrieval();
+        if (media_end_first)
+            rig.app.send_media({.command = close});
+        rig.app.send_facility(fty_event_remote_hold{});
+        if (!media_end_first)
+            rig.app.send_media({.command = close});
+        std::ignore = rig.sent();
+        rig.peer_offers("sendonly");
+        rig.app.send_media({.command = close});
+        EXPECT_EQ(rig.sent(), "200");
+    }
+}
+
 // Devices of the same vendor don't retry over TCP, so their refresh isn't rejected.
 TEST(sip_facility, a_refresh_that_repeats_the_hold_does_not_stop_the_retrieval) {
     for (const char* direction : {"inactive", "recvonly", "sendonly"}) {
