@@ -85,7 +85,8 @@ private:
         const bool always_new = one_in(2);
         tell(lib_string("carl's SIP phone speaks %s%s", carls.name,
                         always_new ? ", always with a new key" : ""));
-        carl_.emplace(rig_.net, "carl", 60, rig_.b.addr, phone_abilities{carls.streams, always_new});
+        carl_.emplace(rig_.net, "carl", 60, rig_.b.addr,
+                      phone_abilities{carls.streams, always_new});
         carl_->enroll();
     }
     void anna_calls() {
@@ -171,8 +172,7 @@ private:
         notify_pbx(fty_event_remote_retrieve{});
     }
     void notify_pbx(event facility) {
-        // After such a hold, an H.323 phone with SRTP may offer a SIP phone nothing else.
-        if (!notifies_ || annas_audio_.srtp)
+        if (!notifies_)
             return;
         h450_entity services(*at_annas_, 0, 0, "H450", false);
         at_annas_->send(sig_event_facility{.facilities = {{services.encode(facility)}}});

@@ -75,7 +75,7 @@ channels sip_app_media::answer_of_peer() {
         return answer;
     channels_silence(answer);
     answer.key = {};
-    descriptions_.agreed = {}; // the peer's next offer then reaches the call layer
+    descriptions_.agreed = answer; // the peer's next offer then reaches the call layer
     return answer;
 }
 

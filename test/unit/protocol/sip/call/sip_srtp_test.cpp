@@ -207,11 +207,23 @@ TEST(sip_srtp, a_plain_call_goes_on_without_srtp_if_the_refusal_cannot_be_passed
 
 // The peer can't refuse an offer that it gets in a response.
 TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming();
-    rig.request("INVITE");
-    app.send_media(protected_media_of("G711A", proposal));
-    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
+    for (const bool holds_on : {false, true}) { // the peer, after the call layer has retrieved it
+        SCOPED_TRACE(holds_on);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        if (holds_on) {
+            app.send_facility(fty_event_remote_hold{});
+            rig.peer_answers("inactive");
+            rig.peer_offers("inactive");
+            rig.request("ACK");
+            app.send_facility(fty_event_remote_retrieve{});
+            app.send_media(media_of("G711A", proposal));
+            rig.peer_answers("inactive");
+        }
+        rig.request("INVITE");
+        app.send_media(protected_media_of("G711A", proposal));
+        EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
+    }
 }
 
 // The other party has no media yet, because the target of its transfer still rings.
