@@ -7,7 +7,8 @@
 //     2. the call layer's newest channels (sip_postponed_channels)
 //     3. holds, transfers and new parties (sip_postponed_facilities)
 //     4. a retrieval, if the peer has repeated the hold before the call layer made its offer
-//     5. once more, after a second, an offer that the peer has refused (sip_refused_change.cpp)
+//     5. the hold of a program, if it began after our open offer
+//     6. once more, after a second, an offer that the peer has refused (sip_refused_change.cpp)
 //
 // Whatever goes on also ends here, so the rest may wait again.
 #include "common/protocol/sip/call/sip_call_sending.h"
@@ -58,6 +59,8 @@ void sip_go_on(sip_call& call, sip_ended what, const char* handler) {
         call.media.renew_offer_direction();
         call.invites.send_again(sip_reinvite_reason::retrieve);
     }
+    if (call.hold.has_due_pause() && is_free(call))
+        sip_hold_by_pause(call);
     if (call.app_media.keeps_refused_offer())
         call.invites.retry_after(refused_offer_ticks);
 }

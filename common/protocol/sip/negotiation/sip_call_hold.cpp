@@ -223,6 +223,7 @@ void sip_call_hold::on_facility(const event& facility) {
 void sip_call_hold::begin_pause() {
     const direction before = mode();
     is_paused_ = peer_was_held_ = true;
+    pause_is_due_ = false;
     asks_peer_ = false;
     if (!is_held_by_peer())
         peer_ = peer::accepts;
@@ -231,7 +232,7 @@ void sip_call_hold::begin_pause() {
 
 void sip_call_hold::end_pause() {
     const direction before = mode();
-    is_paused_ = false;
+    is_paused_ = pause_is_due_ = false;
     app_receives_ = true;
     if (!is_held_by_peer())
         peer_ = peer::accepts;

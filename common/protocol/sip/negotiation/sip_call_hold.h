@@ -83,6 +83,9 @@ public:
     void begin_pause();
     void end_pause();
     bool is_paused() const { return is_paused_; }
+    // The open INVITE doesn't tell the peer of the pause, so another one must follow.
+    void signal_pause_later() { pause_is_due_ = true; }
+    bool has_due_pause() const { return pause_is_due_; }
     // The call layer has described its media. Without an address it can only send.
     void app_describes(bool receives);
     // A transfer has replaced the other party. The new one doesn't hold the peer, but the direction
@@ -139,7 +142,7 @@ private:
     sip_call& call_;
     peer peer_ = peer::accepts;
     hold app_ = hold::no;
-    bool is_paused_ = false;
+    bool is_paused_ = false, pause_is_due_ = false;
     bool has_media_ = false;   // false: no side has described its media yet, so none flow
     bool app_receives_ = true; // false: the call layer has given no address, or plays music
     bool asks_peer_ = false; // the call layer has retrieved the call; does the peer still hold it?

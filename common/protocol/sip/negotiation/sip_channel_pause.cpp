@@ -34,10 +34,13 @@ void sip_channel_pause::on_pause(channel_event_pause& e) {
         return offer_music(*own);
     if (own->provider.settings.no_hr_notify)
         return;
-    if (!own->exchange.is_idle())
-        own->hold.begin_pause(); // the next description tells the peer
-    else if (!own->invites.any_open())
-        sip_hold_by_pause(*own);
+    if (own->exchange.is_idle() && !own->invites.any_open())
+        return sip_hold_by_pause(*own);
+    const bool is_described_next =
+        !own->exchange.is_idle() && !own->exchange.is(sip_exchange::peer_must_answer);
+    own->hold.begin_pause();
+    if (!is_described_next)
+        own->hold.signal_pause_later();
 }
 
 void sip_channel_pause::offer_music(sip_call& call) {

@@ -449,6 +449,21 @@ TEST(sip_facility, a_pause_during_an_offerless_invite_answers_with_a_hold) {
     }
 }
 
+// Without the second INVITE, the peer's user would be heard.
+TEST(sip_facility, a_pause_after_our_offer_is_signalled_when_the_peer_has_answered) {
+    for (const bool still_paused : {true, false}) {
+        talking_rig rig;
+        rig.app.send_media(app_media(proposal, 4002));
+        rig.app.channel.send(channel_event_pause{});
+        if (!still_paused)
+            rig.end_pause();
+        std::ignore = rig.sent();
+        rig.peer_answers();
+        EXPECT_EQ(rig.sent(), "ACK INVITE");
+        EXPECT_EQ(direction_of(rig.last("INVITE")), still_paused ? "sendonly" : "sendrecv");
+    }
+}
+
 // Neither hold can be sent before the retrieval. It must not follow later.
 TEST(sip_facility, a_hold_that_waits_ends_with_its_retrieval) {
     for (const bool by_client : {false, true}) {
