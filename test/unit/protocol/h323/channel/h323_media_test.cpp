@@ -299,19 +299,21 @@ TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
     }
 }
 
-// A relay offers its own port to the other leg, so it needs no offer of the peer.
-TEST(h323_media, a_relay_that_asks_for_an_offer_gets_a_selection) {
-    for (const uint32_t options : {+call_option::h245_tunneling, 0u}) {
-        sip_meets_h323 box(options);
-        app_call& relay = box.phone_call(box.trunk.new_call(with_channel::yes));
-        relay.send(sig_event_setup{
-            .media = {packet_from_type(channels_type::relay), channels_command::request, -1}});
-        box.phone_call(box.phone_line.accept())
-            .send(
-                sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
-        EXPECT_EQ(relay.last<sig_event_channels>().media.command, channels_command::select);
-        hang_up(box.rig, relay, *box.phone);
-    }
+// If the other leg is a relay or has described its media, H.245 needs no further answer from it.
+TEST(h323_media, a_leg_with_media_that_asks_for_an_offer_gets_a_selection) {
+    using enum channels_command;
+    for (const uint32_t options : {+call_option::h245_tunneling, 0u})
+        for (const call_media& media :
+             {call_media{packet_from_type(channels_type::relay), request, -1},
+              app_media(request)}) {
+            sip_meets_h323 box(options);
+            app_call& leg = box.phone_call(box.trunk.new_call(with_channel::yes));
+            leg.send(sig_event_setup{.media = media});
+            box.phone_call(box.phone_line.accept())
+                .send(sig_event_conn{.media = {channel_rig::own_media(), select, -1}});
+            EXPECT_EQ(leg.last<sig_event_channels>().media.command, select);
+            hang_up(box.rig, leg, *box.phone);
+        }
 }
 
 // The answer may have another address than the ringing: announcements can come from a server, and
