@@ -17,7 +17,7 @@
 
 namespace tarv_os {
 
-// What each line of the settings may contain, and one choice of it.
+// The options that each line of the settings may have, and one choice of them.
 using settings_options = std::vector<std::vector<const char*>>;
 using settings_lines = std::vector<std::string>;
 

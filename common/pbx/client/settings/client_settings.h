@@ -6,6 +6,7 @@
 
 #include "common/pbx/pbx_observers.h"
 
+#include <optional>
 #include <string>
 
 namespace tarv_os {

@@ -5,6 +5,7 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
 

@@ -235,7 +235,7 @@ TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_
 TEST(pbx_transfer, all_phones_of_the_transferring_user_are_called_back) {
     enum class outcome { connected, ended, called_again };
     using enum outcome;
-    // What each of Bob's phones does: a answers, b is busy, d rings and declines.
+    // A letter for each of Bob's phones: a answers, b is busy, d rings and declines.
     for (const auto& [phones, expected] :
          {std::pair("bba", connected), {"dba", connected}, {"bbd", ended}, {"bbb", called_again}}) {
         office rig;
