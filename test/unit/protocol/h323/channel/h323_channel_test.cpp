@@ -562,6 +562,15 @@ TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_cl
     EXPECT_EQ(*sent_by<h245_open_channel>(end).at(0).media(), (h245_media{coder::g729, 100}));
 }
 
+TEST_F(h245_session, reopens_a_channel_that_closes_only_after_the_peers_pause) {
+    open_as(true);
+    peer_sends(h245_open_ack{0});
+    peer_sends(h245_capability_set{});
+    open_as(true);
+    answer_to<h245_open_ack>(opens(h245_media{coder::g711a, 20}));
+    EXPECT_EQ(answer_to<h245_open_channel>(h245_close_ack{0}).media()->coder, coder::g711a);
+}
+
 TEST_F(h245_session, answers_a_master_slave_determination_during_a_pause) {
     open_as(true);
     end.tell(channel_event_pause{});
