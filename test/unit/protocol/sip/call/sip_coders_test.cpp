@@ -82,7 +82,9 @@ TEST(sip_coders, local_entries_use_the_payload_types_of_the_network) {
 TEST(sip_coders, an_answer_is_adapted_to_its_offer) {
     const std::string audio = "m=audio 6000 RTP/AVP 0 8 18", fax = "m=image 6002 udptl t38",
                       video = "m=video 6004 RTP/AVP 99;a=rtpmap:99 H264/90000",
-                      both = "m=audio 6000 RTP/AVP 8;m=audio 6002 RTP/SAVP 8;" + crypto_line;
+                      both = "m=audio 6000 RTP/AVP 8;m=audio 6002 RTP/SAVP 8;" + crypto_line,
+                      closed_plain = "m=audio 6000 RTP/SAVP 8;" + crypto_line + ";" + video +
+                                     ";m=audio 0 RTP/AVP 8";
     const struct {
         std::string offer;
         const char* answer;
@@ -101,6 +103,8 @@ TEST(sip_coders, an_answer_is_adapted_to_its_offer) {
         {both, "G711A", false, order::of_answer, "1:G711A 2:G711A-", "G711A:6000 -"},
         {both, "G711A", true, order::of_answer, "1:G711A+- 2:G711A+", "G711A:6002 -"},
         {both, "G711A", true, order::of_offer, "1:G711A+- 2:G711A+", "G711A:6002 -"},
+        {closed_plain, "G711A H264", true, order::of_answer, "1:G711A+ 2:H264+ 3:G711A+-",
+         "G711A:6000 H264"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.offer + " <- " + c.answer);
