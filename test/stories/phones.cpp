@@ -76,7 +76,8 @@ private:
     }
 
     // The phone outside has two numbers, 777 and 778. If it joins two calls, both users see each
-    // other's number as it is known outside, after the 0 that leads there.
+    // other's number as it is known outside, after the 0 that leads there. Each further time adds
+    // another 0.
     bool leads_to(std::string_view number, const phone_user& who,
                   const phone_user& other) const override {
         const std::string_view outside = who.is_outside ? "77" : "077";
@@ -84,7 +85,9 @@ private:
             return (other.is_outside && dialled.starts_with(outside)) ||
                    people_with_phones::leads_to(dialled, who, other);
         };
-        return leads(number) || (number.starts_with('0') && leads(number.substr(1)));
+        while (!leads(number) && number.starts_with('0'))
+            number.remove_prefix(1);
+        return leads(number);
     }
 
     // ---- Further actions

@@ -2,6 +2,7 @@
 // layer.
 #include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"
+#include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
