@@ -115,7 +115,7 @@ private:
                                                       office_.users().system_name(), ipei)}});
     }
 
-    // ---- What people see and hear
+    // ---- Pages, phones and calls
 
     static std::string lasting(const std::string& page) {
         static const std::regex changing(

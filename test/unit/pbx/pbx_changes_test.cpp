@@ -144,7 +144,7 @@ private:
         return taken;
     }
 
-    // ---- What people see and hear
+    // ---- Phones, pages and calls
 
     // Each phone keeps the name that it is configured with. Phones that are registered repeat their
     // registration, as a protocol stack does when the PBX verifies them.
@@ -161,8 +161,8 @@ private:
         }
     }
     std::map<std::string, std::string> look() {
-        for (int rounds = 0; rounds < 2;
-             ++rounds) // a phone may be another PBX, with users of its own
+        // Twice, because a phone may be another PBX, with users of its own.
+        for (int rounds = 0; rounds < 2; ++rounds)
             register_phones();
         pbx_api& pbx = rig_.pbx();
         std::map<std::string, std::string> all;
