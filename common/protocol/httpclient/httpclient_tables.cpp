@@ -157,15 +157,19 @@ void httpclient_form::store_password(const std::string& value) {
     store("PASS", account_, stored_passwords_[account_].emplace(password));
 }
 
-// Incomplete rows of the form delete accounts. Stored accounts after the last row stay: a script
-// may send just one row.
+// Incomplete rows of the form delete accounts, and the others close the gaps in the store. Stored
+// accounts after the last row stay: a script may send just one row.
 void httpclient_form::end_account(bool last) {
     ++form_row_;
     account_ += url_ && has_user_ && has_password_;
     url_.reset();
     has_user_ = has_password_ = false;
-    if (last)
-        remove(account_, static_cast<int>(form_row_), {"URL", "USER", "PASS"});
+    if (!last)
+        return;
+    int end = static_cast<int>(form_row_);
+    if (const size_t shown = std::min(form_row_, shown_.accounts_.size()))
+        end = std::max(end, shown_.accounts_[shown - 1].index + 1);
+    remove(account_, end, {"URL", "USER", "PASS"});
 }
 
 void httpclient_form::store_address(const char* variable, std::string_view value, bool& given) {

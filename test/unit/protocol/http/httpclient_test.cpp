@@ -260,6 +260,9 @@ TEST_F(http_client, keeps_the_accounts_that_a_form_lacks) {
     const std::string shown = command("form " + row(4) + "1 /next 0"); // the second row is empty
     for (const auto& [n, stays] : {std::pair{1, false}, {2, false}, {3, true}, {4, true}})
         EXPECT_EQ(str::contains(shown, lib_string("a.example/%i/", n)), stays) << n;
+    // Row 3 closes the gap that row 2 has left.
+    const std::string closed = command("form " + row(4) + "1 " + row(3) + "0");
+    EXPECT_EQ(closed.find("a.example/3/"), closed.rfind("a.example/3/")) << closed;
 }
 
 TEST_F(http_client, keeps_an_account_unchanged) {
