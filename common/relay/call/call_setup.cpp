@@ -159,7 +159,9 @@ static void acknowledge_setup(relay_entity& call) {
     if (call.routing.number_is_complete())
         return leg.send(sig_event_call_proc{media_selected(), leg.generates_tones()});
     leg.send(sig_event_setup_ack{.in_band_info = leg.generates_tones(), .media = media_selected()});
-    if (!leg.local.digit_count() && call.progress.is(relay_call_state::dialing))
+    // The features of the phone may already have chosen the special dial tone.
+    if (!leg.local.digit_count() && call.progress.is(relay_call_state::dialing) &&
+        leg.playing != tone::special_dial)
         leg.play(tone::dial);
 }
 

@@ -1,5 +1,6 @@
 // The table of feature codes, and a phone at a port of the relay that dials them.
 #include "common/feature_codes/dtmffty_cfg.h"
+#include "common/voip/ph_event.h"
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>
@@ -80,6 +81,19 @@ TEST(feature_codes, a_phone_with_do_not_disturb_gets_no_calls) {
     ringing->hang_up();
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+}
+
+TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone) {
+    phone_at_a_port rig;
+    const auto heard = [&] {
+        sig_event_setup setup = rig.relay.setup_to("");
+        setup.sending_complete = false;
+        const fake_call_ptr phone = rig.port->offer(std::move(setup));
+        return phone->media().last<ph_event_tone_on>().cadence;
+    };
+    EXPECT_EQ(heard(), country_tone(0, tone::dial).cadence);
+    rig.dial("*42#");
+    EXPECT_EQ(heard(), country_tone(0, tone::special_dial).cadence);
 }
 
 TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_pass) {
