@@ -93,9 +93,15 @@ private:
             return each.name == group && each.dyn != membership_record::dynamic::out;
         });
     }
-    static bool are_peers(const colleague& who, const colleague& other, bool actively = false) {
+    static bool are_peers(const colleague& who, const colleague& other) {
         return std::ranges::any_of(who.groups, [&](const membership_record& each) {
-            return (each.active || !actively) && is_in(who, each.name) && is_in(other, each.name);
+            return is_in(who, each.name) && is_in(other, each.name);
+        });
+    }
+    // Only an active member of a group picks up its calls.
+    static bool is_active_peer(const colleague& who, const colleague& other) {
+        return std::ranges::any_of(who.groups, [&](const membership_record& each) {
+            return each.active && is_in(who, each.name) && is_in(other, each.name);
         });
     }
     // An entry for the watcher overrides those for groups, and these override the default rights
@@ -113,7 +119,7 @@ private:
     }
     static bool may_pick_up(const colleague& who, const colleague& from) {
         return rights_of(who, from) & (pbx_right::dialog | pbx_right::ids) ||
-               are_peers(who, from, true);
+               is_active_peer(who, from);
     }
 
     // ---- Displays of clients and phones
@@ -254,7 +260,7 @@ private:
         if (indications_.call)
             indications_.read();
         for (const colleague& each : people_)
-            if (!are_peers(secretary_, each, true))
+            if (!is_active_peer(secretary_, each))
                 for (const auto& [id, party] : indications_.on)
                     if (id.second == each.number)
                         wrong("a phone indicates a call without the right", each.name);
@@ -392,7 +398,7 @@ private:
             who.app->call("UserPickup", who.app->user + "<cn>" + from.name + "</cn>");
         const bool waits = talks_.first_where(
             [&](const a_talk& each) { return each.called.who == &from && waits_for_pickup(each); });
-        const bool may = with == "application" ? &who == &from || are_peers(who, from, true)
+        const bool may = with == "application" ? &who == &from || is_active_peer(who, from)
                                                : may_pick_up(who, from);
         const fake_call_ptr in = who.phone.call();
         if (in && !may)

@@ -49,7 +49,8 @@ void http_meeting_client::on_create(appshare_event_create& request, serial_ref& 
     std::unique_ptr<hosted_meeting> meeting = make_meeting();
     meeting->name = std::move(request.name);
     meeting->title = std::move(request.title);
-    begin(true, std::move(meeting));
+    creating_ = true;
+    begin(std::move(meeting));
 }
 
 void http_meeting_client::on_delete(appshare_event_delete& request, serial_ref& sender) {
@@ -57,7 +58,8 @@ void http_meeting_client::on_delete(appshare_event_delete& request, serial_ref& 
     auto meeting = std::dynamic_pointer_cast<hosted_meeting>(request.meeting);
     if (state_ != state::idle || !meeting || !open_session())
         return send(sender, appshare_event_delete_result{});
-    begin(false, std::move(meeting));
+    creating_ = false;
+    begin(std::move(meeting));
 }
 
 void http_meeting_client::on_close(appshare_event_close&, serial_ref& sender) {
@@ -74,9 +76,8 @@ http_meeting_client::step http_meeting_client::current_step() const {
     return creating_ ? step::create_second : step::delete_second;
 }
 
-void http_meeting_client::begin(bool creating, std::shared_ptr<hosted_meeting> meeting) {
+void http_meeting_client::begin(std::shared_ptr<hosted_meeting> meeting) {
     state_ = state::first_request;
-    creating_ = creating;
     meeting_ = std::move(meeting);
     send(session_, *request_for(current_step(), *meeting_));
 }

@@ -58,14 +58,14 @@ private:
     step current_step() const;
     bool open_session();
     void end_session();
-    void begin(bool creating, std::shared_ptr<hosted_meeting> meeting);
+    void begin(std::shared_ptr<hosted_meeting> meeting);
     void set_failed(appshare_error code, uint32_t value = 0);
     void finish();
 
     const serial_ref user_;
     const names names_;
     state state_ = state::idle;
-    bool creating_ = false;
+    bool creating_ = false; // the operation under way: creates or deletes a meeting
     std::shared_ptr<hosted_meeting> meeting_;
     serial_ptr<httpclient_provider> provider_;
     serial_ref session_;

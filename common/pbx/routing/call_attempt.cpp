@@ -162,17 +162,19 @@ void call_attempt::wait_for_network() {
     incomplete_timer_.start(is_request_sent ? 5 * ticks_per_second : ticks_per_second / 2);
 }
 
-bool call_attempt::network_answers(bool diverts) {
+bool call_attempt::network_answers(network_reply reply) {
     const std::optional<requested_diversion> asked = std::exchange(asked_network_, std::nullopt);
     if (!asked)
         return false;
     incomplete_timer_.stop_if_pending();
-    if (diverts) // and releases the call
+    if (reply == network_reply::diverts) // it also releases the call
         return true;
-    const route_result result = asked->by ? replace_called_legs([&] {
-        return forward(*asked->by, asked->target, asked->kind, asked->routed.clone(), branch::main);
-    })
-                                          : route_result::refused(cause_subscriber_absent);
+    auto result = route_result::refused(cause_subscriber_absent);
+    if (asked->by) // the user still exists
+        result = replace_called_legs([&] {
+            return forward(*asked->by, asked->target, asked->kind, asked->routed.clone(),
+                           branch::main);
+        });
     if (!result)
         caller().release(result.cause);
     return true;
@@ -261,7 +263,7 @@ void call_attempt::on_incomplete() {
         caller().xmit(sig_event_call_proc{});
         return wait_for_network();
     }
-    if (network_answers(false)) // many networks ignore the request
+    if (network_answers(network_reply::refuses)) // many networks ignore the request
         return;
     // At this PBX the digits are only the beginning of a number, but at the master PBX they may be
     // a complete number.

@@ -53,9 +53,10 @@ public:
     bool caller_sees_other_name(const pbx_connector_api& than) const {
         return named_leg_ && named_leg_ != than.id() && !named_party_.equal(than.parties().own);
     }
+    enum class network_reply : uint8_t { diverts, refuses };
     // The outside line answers a request to divert the call. If it refuses, the PBX diverts the
-    // call itself. False: there was no request.
-    bool network_answers(bool diverts);
+    // call itself. Returns false if there was no request.
+    bool network_answers(network_reply reply);
     // The endpoint of a called leg asks to divert the call.
     route_result deflect(pbx_connector_api& called_leg, const sig_party& target,
                          diversion_kind kind);

@@ -33,7 +33,8 @@ void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute
 bool handle_reroute_result(pbx_connector_api& leg,
                            const fty_event_diversion_callreroute_result& result) {
     call_attempt* attempt = call_attempt::of(leg);
-    return attempt && attempt->network_answers(!result.error);
+    using enum call_attempt::network_reply;
+    return attempt && attempt->network_answers(result.error ? refuses : diverts);
 }
 
 void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {

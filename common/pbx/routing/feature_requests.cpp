@@ -20,9 +20,7 @@ namespace {
 constexpr diversion_kind procedures[] = {diversion_kind::cfu, diversion_kind::cfb,
                                          diversion_kind::cfnr};
 
-constexpr uint16_t result_code(bool done) {
-    return done ? 0 : error_not_available;
-}
+constexpr uint16_t no_error = 0;
 
 // ---- Groups: served parties with only a name. Only dynamic members can enter and leave.
 
@@ -32,16 +30,17 @@ const membership_record* place_in(const pbx_user& user, const fty_party& group) 
     return group.number.digit_count() || found == groups.end() ? nullptr : &*found;
 }
 
-bool set_place(pbx_user& user, const membership_record& place, membership_record::dynamic to) {
+// Returns the error for the answer.
+uint16_t set_place(pbx_user& user, const membership_record& place, membership_record::dynamic to) {
     if (place.dyn == membership_record::dynamic::none)
-        return false;
+        return error_not_available;
     user.rewrite([name = place.name, to](user_record& record) {
         for (membership_record& each : record.groups) // the user may be leaving the group
             if (each.name == name)
                 each.dyn = to;
         return true;
     });
-    return true;
+    return no_error;
 }
 
 // ---- Diversion, only of the user's own calls
@@ -53,29 +52,29 @@ bool may_divert(const pbx_user& user, uint16_t procedure, const fty_party& serve
 }
 
 event answer(pbx_user& user, const fty_event_diversion_activate& request) {
-    const auto answered = [&](bool done) {
-        return fty_event_diversion_activate_result{request.procedure, result_code(done)};
+    const auto answered = [&](uint16_t error) {
+        return fty_event_diversion_activate_result{request.procedure, error};
     };
     if (const membership_record* place = place_in(user, request.served))
         return answered(set_place(user, *place, membership_record::dynamic::in));
     const sig_party target{request.diverted_to.number, request.diverted_to.name};
     if (!may_divert(user, request.procedure, request.served) ||
         !(target.number.digit_count() || target.name))
-        return answered(false);
+        return answered(error_not_available);
     set_forward(user, procedures[request.procedure], target);
-    return answered(true);
+    return answered(no_error);
 }
 
 event answer(pbx_user& user, const fty_event_diversion_deactivate& request) {
-    const auto answered = [&](bool done) {
-        return fty_event_diversion_deactivate_result{request.procedure, result_code(done)};
+    const auto answered = [&](uint16_t error) {
+        return fty_event_diversion_deactivate_result{request.procedure, error};
     };
     if (const membership_record* place = place_in(user, request.served))
         return answered(set_place(user, *place, membership_record::dynamic::out));
     if (!may_divert(user, request.procedure, request.served))
-        return answered(false);
+        return answered(error_not_available);
     clear_forward(user, procedures[request.procedure]);
-    return answered(true);
+    return answered(no_error);
 }
 
 event answer(pbx_user& user, const fty_event_diversion_interrogate& request) {
@@ -89,7 +88,7 @@ event answer(pbx_user& user, const fty_event_diversion_interrogate& request) {
         if (place->dyn != membership_record::dynamic::out)
             add(party_of(user.address()));
     } else if (!may_divert(user, request.procedure, request.served)) {
-        result.error = result_code(false);
+        result.error = error_not_available;
     } else if (const auto target = get_forward(user, procedures[request.procedure])) {
         add(*target);
     }

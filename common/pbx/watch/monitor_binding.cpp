@@ -101,7 +101,7 @@ void pbx_monitor::connect() {
         retry_ = request_.retry;
     bound_ = {};
     if (retry_ == monitor_retry::no)
-        report_state(false);
+        report_down();
     try_later();
 }
 
@@ -119,7 +119,7 @@ void pbx_monitor::bind_user() {
     rights_ = user.watchers().evaluate(identity_).value_or(0);
     user.watchers().add(*this);
     if (bound_.user == &user)
-        report_state(true);
+        report_up();
     if (bound_.user == &user)
         watch(user);
 }
@@ -130,7 +130,7 @@ void pbx_monitor::bind_group() {
     rights_ = group_rights_;
     group->add_info(*this);
     members_wanted_ = wants_members();
-    report_state(true);
+    report_up();
     watch_members();
 }
 
@@ -175,7 +175,7 @@ void pbx_monitor::on_forwarded(event& e) {
         leg_ = nullptr;
         unbind();
         try_later();
-        return report_state(false);
+        return report_down();
     }
     if (const auto* conn = e.as<sig_event_conn>())
         return on_connected(*conn);
@@ -201,7 +201,7 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
                       : name->name.empty() ? text(name->name_ucs2.utf8())
                                            : name->name,
                 .extra = conn.url};
-    report_state(true);
+    report_up();
     members_wanted_changed();
     if (leg_)
         handle_notifications(std::move(facilities));
@@ -220,7 +220,7 @@ void pbx_monitor::target_changed() {
         if (keeps_silent)
             retry_ = monitor_retry::yes;
         else
-            report_state(false);
+            report_down();
         if (retry_ == monitor_retry::yes)
             connect();
     } else if (bound_.user) {
@@ -290,7 +290,7 @@ void pbx_monitor::unbind() {
 
 void pbx_monitor::target_lost() {
     unbind();
-    report_state(false);
+    report_down();
     try_later();
 }
 
@@ -301,7 +301,7 @@ void pbx_monitor::try_later() {
 
 void pbx_monitor::owner_ends() {
     unbind();
-    report_state(false);
+    report_down();
     end();
 }
 

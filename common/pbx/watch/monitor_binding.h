@@ -83,6 +83,8 @@ private:
     void bind_user();
     void bind_group();
     void watch_members();
+    void report_up() { report_state(true); }
+    void report_down() { report_state(false); }
     bool forward();
     std::vector<event> group_facilities() const;
     void on_forwarded(event& e);

@@ -73,7 +73,7 @@ void file_get::on_seek(file_event_seek_result& e) {
     state_ = state::ready;
     recv_next();
     go_on();
-    status(true, reads_ ? 200 : 100, static_cast<int>(size_));
+    status(reads_ ? 200 : 100, static_cast<int>(size_));
 }
 
 void file_get::recv_next() {
@@ -113,7 +113,7 @@ void file_get::on_write(file_event_write_result& e) {
     if (e.result != file_result::success) {
         debug::printf("HTTPCLIENT:FILE WRITE ERROR(%u)='%s'", e.result, file_result_name(e.result));
         fail();
-        return status(true, 401, 0);
+        return status(401);
     }
     state_ = state::ready;
     go_on();
@@ -151,9 +151,9 @@ void file_get::on_close(file_event_close& e) {
     if (e.reason != file_close_reason::user) {
         debug::printf("HTTPCLIENT:FILE CLOSE REASON(%u)='%s'", e.reason,
                       file_close_reason_name(e.reason));
-        status(true, 500, 0);
+        status(500);
     } else if (!reads_ && !failed_) {
-        status(true, 201, 0);
+        status(201);
     }
     recv_data({});
     debug::printf("%s.%i:%s", name(), level(),

@@ -238,7 +238,7 @@ void http_get::finish(uint32_t error) {
         if (failed) {
             log(lib_string("closing, status=%i", bad_gateway));
             error_ = error;
-            status(true, bad_gateway, 0);
+            status(bad_gateway);
         }
         recv_data({});
     }

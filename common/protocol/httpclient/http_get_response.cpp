@@ -87,7 +87,7 @@ void http_get::handle_header(const http_response_head& head) {
     else if (!code)
         return give_up("no status");
     if (code < 200) { // an interim response; the final one follows
-        status(false, code, 0);
+        status(code, 0, false);
         return post_receive();
     }
 
@@ -107,7 +107,7 @@ void http_get::handle_header(const http_response_head& head) {
         expect_body(head);
     }
     if (!is_repeating() && !closed_)
-        status(response_.header_complete, response_.status, at_most_int(response_.missing));
+        status(response_.status, at_most_int(response_.missing), response_.header_complete);
     post_receive();
 
     if (closed_)

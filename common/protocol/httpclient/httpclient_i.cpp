@@ -33,7 +33,7 @@ bool url_get::is_closing() const {
     return !instance_ || !instance_->user_;
 }
 
-void url_get::status(bool header_complete, int status, int content_length) {
+void url_get::status(int status, int content_length, bool header_complete) {
     if (httpclient* user = user_to_tell())
         user->status(context_, header_complete, status, content_length);
 }
@@ -57,7 +57,7 @@ void url_get::sent() {
 }
 
 void url_get::end_with(int code) {
-    status(true, code, 0);
+    status(code);
     recv_data({});
 }
 

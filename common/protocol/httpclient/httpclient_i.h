@@ -36,7 +36,7 @@ protected:
     url_get(httpclient_i& instance, url_context context, const char* name, uint16_t number);
 
     // Functions that notify the user, if there still is one.
-    void status(bool header_complete, int status, int content_length);
+    void status(int status, int content_length = 0, bool header_complete = true);
     void header_line(std::string line);
     void recv_data(packet data); // passes data to the user; does nothing after the end
     void sent();

@@ -104,7 +104,7 @@ void tftp_get::accept_block(tftp_message& block) {
     if (last)
         awaited_ = awaited::nothing;
     if (!std::exchange(begun_, true))
-        status(true, 200, 0);
+        status(200);
     block.data.set_sort_key(last); // tells the user of the last piece
     waits_for_user_ = !last;
     recv_data(std::move(block.data));
@@ -143,7 +143,7 @@ void tftp_get::on_ack(uint16_t number) {
         awaited_ = awaited::nothing;
         send_to_server(tftp_message{tftp_opcode::data, block_}.write());
         timer_.stop();
-        return status(true, 200, 0);
+        return status(200);
     }
     if (!end_given_ && unsent_.length() < tftp_block_size) {
         waits_for_user_ = true;

@@ -80,7 +80,7 @@ private:
                         const std::optional<vars_record>& password);
     gk_interface* predecessor_of(const gk_interface& interface) const;
     serial_ptr<call> listen(gk_interface& interface, uint32_t options, const char* name,
-                            bool trace);
+                            bool trace = false);
     gk_interface* find_signaling(const serial* sender) const;
     void remove_closed(const gk_interface& removed);
     void raise_alarm(gk_interface& interface, uint32_t code, const char* message,

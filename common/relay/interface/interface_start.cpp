@@ -59,7 +59,7 @@ void gk_interface_table::start_port(gk_interface& port, signaling& line) {
     if (kernel::get_mode("", "PCM_SWITCH") && port.settings_.flags.size() + strlen("!p") < 16)
         port.settings_.flags += "!p";
     port.sig_ = line;
-    port.listen_ = listen(port, 0, "R_LISTEN", false);
+    port.listen_ = listen(port, 0, "R_LISTEN");
     if (!port.is_isdn())
         return;
     port.cei_listen_ = listen(port, call_option::call_independent, "R_CEI_LISTEN", gk_.trace);
@@ -190,7 +190,7 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
     if (wanted.reg_ttl)
         provider.set_reg_ttl(sig, wanted.reg_ttl);
     provider.tune(sig, {.remote_port = wanted.remote_port, .user_flags = 1});
-    gateway.listen_ = listen(gateway, wanted.call_options, "R_LISTEN", false);
+    gateway.listen_ = listen(gateway, wanted.call_options, "R_LISTEN");
 }
 
 void gk_interface_table::start_sip(gk_interface& trunk) {
@@ -211,7 +211,7 @@ void gk_interface_table::start_sip(gk_interface& trunk) {
         provider.set_stun_server(sig, wanted.stun_srv.c_str());
     if (wanted.reg_ttl)
         provider.set_reg_ttl(sig, wanted.reg_ttl);
-    trunk.listen_ = listen(trunk, 0, "R_LISTEN", false);
+    trunk.listen_ = listen(trunk, 0, "R_LISTEN");
 }
 
 void gk_interface_table::start_registration(gk_interface& registration, const gk_interface& owner) {
@@ -223,7 +223,7 @@ void gk_interface_table::start_registration(gk_interface& registration, const gk
     if (!open_signaling(registration, "T_VOIP_SIG", owner.id(), gk_.trace, password))
         return;
     registration.provider()->tune(*registration.sig_.get(), {.user_flags = 1});
-    registration.listen_ = listen(registration, wanted.call_options, "R_LISTEN", false);
+    registration.listen_ = listen(registration, wanted.call_options, "R_LISTEN");
     if (!wanted.features)
         return;
     const bool takes_over = old && old->features_ && old->provider() == registration.provider();

@@ -81,9 +81,14 @@ void handset_side::show_notice(const radio_master_leg& leg) {
         show(display_->call_notice(leg.number()));
 }
 
-void handset_side::mark(const radio_master_leg& leg, bool selected) {
+void handset_side::mark(const radio_master_leg& leg) {
     if (display_)
-        show(display_->mark_call(leg.number(), selected));
+        show(display_->mark_call(leg.number(), true));
+}
+
+void handset_side::unmark(const radio_master_leg& leg) {
+    if (display_)
+        show(display_->mark_call(leg.number(), false));
 }
 
 void handset_side::show_member(const radio_master_leg& leg, member result) {

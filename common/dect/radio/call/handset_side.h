@@ -47,7 +47,8 @@ public:
     void show_keys(const radio_master_leg* leg, std::string_view keys);
     void show_state(const radio_master_leg* leg); // also makes this leg's call the current one
     void show_notice(const radio_master_leg& leg);
-    void mark(const radio_master_leg& leg, bool selected);
+    void mark(const radio_master_leg& leg); // shows that this call is selected
+    void unmark(const radio_master_leg& leg);
     enum class member : uint32_t { left, joined, failed };
     // Shows that the party of this leg has joined or left the conference, or couldn't join.
     void show_member(const radio_master_leg& leg, member result);

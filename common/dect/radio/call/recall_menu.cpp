@@ -112,7 +112,7 @@ void recall_menu::expect_number(state what, radio_master_leg& leg) {
     state_ = what;
     if (what == state::transfers)
         parts_.handset.show_state(&leg);
-    parts_.handset.mark(leg, true);
+    parts_.handset.mark(leg);
 }
 
 void recall_menu::open_transfer() {
@@ -134,13 +134,13 @@ void recall_menu::open_transfer() {
 void recall_menu::leave() {
     radio_master_leg* const held = parts_.legs.newest(leg_place::held);
     if (state_ == state::transfers && held) {
-        parts_.handset.mark(*held, false);
+        parts_.handset.unmark(*held);
         if (!parts_.legs.conference())
             parts_.calls.activate(held);
     }
     if (const radio_master_leg* const waiting = parts_.legs.oldest(leg_place::waiting)) {
         parts_.signals.set(call_waits);
-        parts_.handset.mark(*waiting, false);
+        parts_.handset.unmark(*waiting);
     }
     parts_.number_timer.stop();
     number_.clear();
@@ -197,7 +197,7 @@ void recall_menu::held_leg_ended(const radio_master_leg& leg) {
     if (state_ == state::transfers && &leg == subject()) {
         close();
         parts_.signals.set(busy);
-        parts_.handset.mark(leg, false);
+        parts_.handset.unmark(leg);
     }
     if (parts_.legs.conference())
         parts_.signals.set(busy, member_left);
@@ -208,7 +208,7 @@ void recall_menu::waiting_leg_ended(const radio_master_leg& leg) {
         return;
     close();
     parts_.signals.set(busy, refusal_time);
-    parts_.handset.mark(leg, false);
+    parts_.handset.unmark(leg);
 }
 
 // ---- R and a digit

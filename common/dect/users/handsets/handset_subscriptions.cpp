@@ -35,15 +35,14 @@ dect_ac_mode handset_subscriptions::mode_in_force() const {
 
 // ---- Requests
 
-void handset_subscriptions::add_request(std::string_view ipei, bool confirmed) {
+dectusers_subscription_request& handset_subscriptions::add_request(std::string_view ipei) {
     const std::string key(ipei);
     const auto expired = [this, key] { end(requests_.find(key)); };
     auto& added = requests_[key];
     added.reset(new dectusers_subscription_request{
-        key, confirmed, callback_timer(database_.self, expired, request_time)});
+        key, callback_timer(database_.self, expired, request_time)});
     window_.start(request_time);
-    if (confirmed)
-        added->ends.start(key_time);
+    return *added;
 }
 
 void handset_subscriptions::end(decltype(requests_)::iterator request) {
@@ -58,8 +57,8 @@ void handset_subscriptions::subscription_request(std::string_view ipei) {
     if (database_.system.settings().ac_mode != dect_ac_mode::user)
         return;
     end(requests_.find(ipei));
-    add_request(ipei, false);
-    open(true);
+    add_request(ipei);
+    set_open(true);
 }
 
 void handset_subscriptions::end_request(std::string_view ipei) {
@@ -72,12 +71,11 @@ void handset_subscriptions::end_request(std::string_view ipei) {
 void handset_subscriptions::expect_key(std::string_view ipei) {
     if (database_.system.settings().ac_mode != dect_ac_mode::user)
         return;
-    if (const auto request = requests_.find(ipei); request != requests_.end()) {
-        request->second->confirmed = true;
-        request->second->ends.start(key_time);
-    } else {
-        add_request(ipei, true);
-    }
+    const auto known = requests_.find(ipei);
+    dectusers_subscription_request& request =
+        known == requests_.end() ? add_request(ipei) : *known->second;
+    request.confirmed = true;
+    request.ends.start(key_time);
     close_if_idle();
 }
 
@@ -85,11 +83,11 @@ void handset_subscriptions::close_if_idle() {
     if (std::ranges::any_of(requests_, [](const auto& each) { return !each.second->confirmed; }))
         return;
     window_.stop();
-    open(false);
+    set_open(false);
 }
 
-void handset_subscriptions::open(bool on) {
-    if (std::exchange(open_, on) != on)
+void handset_subscriptions::set_open(bool open) {
+    if (std::exchange(open_, open) != open)
         database_.radios.send_system_config();
 }
 
@@ -97,7 +95,7 @@ void handset_subscriptions::close_all() {
     while (!requests_.empty())
         end(requests_.begin());
     if (database_.system.settings().ac_mode == dect_ac_mode::user)
-        open(false);
+        set_open(false);
 }
 
 // ---- Reports from radios

@@ -17,8 +17,8 @@ struct dectusers_subscription_request {
     static void describe(const void* request, packet& into);
 
     std::string ipei;
-    bool confirmed = false; // subscribed, still without a cipher key
     callback_timer ends;
+    bool confirmed = false; // subscribed, still without a cipher key
 };
 
 // A radio has reported a handset without a user, but in this database it has one. Tries again for a
@@ -63,10 +63,10 @@ public:
 private:
     using request_ptr = std::unique_ptr<dectusers_subscription_request>;
 
-    void add_request(std::string_view ipei, bool confirmed);
+    dectusers_subscription_request& add_request(std::string_view ipei);
     void end(std::map<std::string, request_ptr, std::less<>>::iterator request);
     void close_if_idle();
-    void open(bool on);
+    void set_open(bool open);
     void close_all();
 
     // `time` 0 stands for the present time.

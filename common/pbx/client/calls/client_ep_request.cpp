@@ -38,9 +38,9 @@ void pbx_client_ep_request::abort() {
     session_.endpoints().end_request();
 }
 
-void pbx_client_ep_request::complete(bool found) {
+void pbx_client_ep_request::complete() {
     xml_body_writer answer(xml_declaration::none, "ep-complete");
-    name_target(answer).flag("found", found);
+    name_target(answer).flag("found", found_);
     session_.queue_notification(answer.to_packet());
     session_.endpoints().end_request();
 }
@@ -55,7 +55,7 @@ void pbx_client_ep_request::monitor_state(const endpoint_addr& target, bool up, 
     rights_ = rights;
     found_ = up;
     if (!up)
-        return complete(false);
+        return complete();
     if (target.is_set() || !target.extra.empty()) {
         xml_body_writer display(xml_declaration::none, "ep-display");
         name_target(display)
@@ -68,7 +68,7 @@ void pbx_client_ep_request::monitor_state(const endpoint_addr& target, bool up, 
     if (rights_ & presence_rights)
         timer_.start(presence_wait_ticks);
     else
-        complete(true);
+        complete();
 }
 
 void pbx_client_ep_request::presence_update(const std::vector<fty_event_presence_notify>& entries) {
@@ -92,7 +92,7 @@ void pbx_client_ep_request::presence_update(const std::vector<fty_event_presence
     ep.flag("has-calls",
             dialogs_.count && dialogs_.rights & (pbx_right::dialog | pbx_right::on_the_phone));
     session_.queue_notification(presence.to_packet());
-    complete(true);
+    complete();
 }
 
 } // namespace tarv_os

@@ -34,10 +34,10 @@ private:
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
     void presence_flags(uint32_t rights) override { rights_ = rights; }
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
-    void serial_timeout(context_t) override { complete(found_); }
+    void serial_timeout(context_t) override { complete(); }
 
     xml_body_node name_target(xml_body_writer& element) const; // adds the requested number and name
-    void complete(bool found);
+    void complete();
 
     pbx_client_session& session_;
     const std::string number_;

@@ -171,8 +171,8 @@ private:
         found_ = std::move(entry);
     }
 
-    void body_ended(bool whole) override {
-        finish(whole && found_ ? file_result::success : file_result::error);
+    void response_ended(outcome how) override {
+        finish(how == outcome::complete && found_ ? file_result::success : file_result::error);
     }
 
     event result_event(const event& asked, file_result result) const {

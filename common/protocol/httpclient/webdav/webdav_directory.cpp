@@ -73,7 +73,9 @@ private:
         return status == 207;
     }
 
-    void body_ended(bool whole) override { finish(whole ? open_result_ : file_result::error); }
+    void response_ended(outcome how) override {
+        finish(how == outcome::complete ? open_result_ : file_result::error);
+    }
 
     void finish(file_result result) {
         if (state_ == state::opening) {

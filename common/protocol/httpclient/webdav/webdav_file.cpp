@@ -148,7 +148,8 @@ private:
         }
     }
 
-    void body_ended(bool whole) override {
+    void response_ended(outcome how) override {
+        const bool whole = how == outcome::complete;
         if (putting_)
             return end_put(file_result::error);
         if (!whole && operation_ == operation::read)

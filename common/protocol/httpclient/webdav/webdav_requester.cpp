@@ -21,7 +21,7 @@ void webdav_requester::request(httpclient_event_request request, connection use)
     if (!client_ && the_httpclient_provider) // the provider was started later
         client_ = the_httpclient_provider->create_httpclient(*this, client_name_);
     if (!client_)
-        return body_ended(false);
+        return response_ended(outcome::failed);
     if (use == connection::own || running_ || !context_) // each context has its own connection
         context_ = next_webdav_context++;
     if (request.method == httpclient_method::propfind)
@@ -75,7 +75,7 @@ void webdav_requester::status(url_context context, bool, int status, int content
     abandon();
     // A second status means that the HTTP client has given up within the body.
     if (std::exchange(has_status_, true))
-        return body_ended(false);
+        return response_ended(outcome::failed);
     remaining_ = content_length;
     if (accept_status(status)) {
         running_ = true;
@@ -94,14 +94,14 @@ void webdav_requester::recv_data(url_context context, packet data) {
     }
     if (!data) {
         running_ = false;
-        return body_ended(has_status_ && remaining_ <= 0);
+        return response_ended(has_status_ && remaining_ <= 0 ? outcome::complete : outcome::failed);
     }
     remaining_ -= data.length();
     if (!reader_) {
         on_body(std::move(data));
     } else if (!reader_->read(std::move(data))) {
         disconnect();
-        return body_ended(false);
+        return response_ended(outcome::failed);
     }
     if (is_current(context))
         client_->recv_next(context);

@@ -39,8 +39,9 @@ protected:
     // request is finished.
     virtual bool accept_status(int status) = 0;
     virtual void on_body(packet) {}
+    enum class outcome : uint8_t { complete, failed };
     // Called at the end of the body, and if there was no answer.
-    virtual void body_ended(bool whole) = 0;
+    virtual void response_ended(outcome) = 0;
     virtual void body_sent() {}
     virtual std::string step() const { return {}; } // the current step, for traces
     void put_entry(webdav_entry) override {}

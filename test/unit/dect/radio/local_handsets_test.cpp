@@ -16,9 +16,8 @@ struct handset_copy_rig : dect_radio_rig {
         master().send(users_message(users_sys_config{packet("<dect sys-id='1' ac='0815'/>")}));
         std::ignore = events_to_air();
     }
-    void announce(users_command command, std::initializer_list<int> handsets, bool first = false,
-                  bool last = false, context_t registration = 1) {
-        users_handsets message{.command = command, .first = first, .last = last};
+    void announce(users_handsets message, std::initializer_list<int> handsets,
+                  context_t registration = 1) {
         for (const int each : handsets)
             message.handsets.push_back({.ipei = ipei_of(each)});
         users().handle(users_message(std::move(message)), registration);
@@ -38,20 +37,20 @@ struct handset_copy_rig : dect_radio_rig {
 
 TEST(dect_local_handsets, a_full_list_comes_in_pieces_and_removes_other_handsets) {
     handset_copy_rig rig;
-    rig.announce(users_command::add, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+    rig.announce({.command = users_command::add}, {1, 2, 3, 4, 5, 6, 7, 8, 9});
     // A handset announced by another master.
-    rig.announce(users_command::add, {15}, false, false, 2);
-    rig.announce(users_command::overwrite, {19, 8}, true);
-    rig.announce(users_command::overwrite, {5});
-    rig.announce(users_command::overwrite, {4, 2}, false, true);
+    rig.announce({.command = users_command::add}, {15}, 2);
+    rig.announce({.command = users_command::overwrite, .first = true}, {19, 8});
+    rig.announce({.command = users_command::overwrite}, {5});
+    rig.announce({.command = users_command::overwrite, .last = true}, {4, 2});
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "2 4 5 8 15 19");
 
     // The next list starts without the flag that marks a first message.
-    rig.announce(users_command::overwrite, {8}, false, true);
+    rig.announce({.command = users_command::overwrite, .last = true}, {8});
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "8 15");
-    rig.announce(users_command::overwrite, {}, true, true);
+    rig.announce({.command = users_command::overwrite, .first = true, .last = true}, {});
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "15");
 }
@@ -72,22 +71,22 @@ TEST(dect_local_handsets, belong_to_the_master_that_sent_them) {
     // Handset 1 now uses the authentication code of the system.
     EXPECT_EQ(announce(1, true), "1 0815");
     EXPECT_EQ(announce(2, false), "2 1234");
-    rig.announce(users_command::remove, {1}, false, false, 1);
+    rig.announce({.command = users_command::remove}, {1});
     EXPECT_EQ(rig.known(), "1");
 }
 
 TEST(dect_local_handsets, a_returning_handset_survives_the_late_answer_to_its_deletion) {
     handset_copy_rig rig;
-    rig.announce(users_command::add, {1});
+    rig.announce({.command = users_command::add}, {1});
     EXPECT_EQ(rig.air().received().substr(0, 12), "SIG_DECT_MAS");
-    rig.announce(users_command::remove, {1});
+    rig.announce({.command = users_command::remove}, {1});
     EXPECT_EQ(rig.air().received(), "SIG_DECT_DEL");
     EXPECT_EQ(rig.known(), "1"); // the handset stays until the air side confirms its deletion
-    rig.announce(users_command::add, {1});
+    rig.announce({.command = users_command::add}, {1});
     EXPECT_EQ(rig.air().received(), "SIG_DECT_ADD");
     rig.send_from_air(sig_event_dect_del_ack{1});
     EXPECT_EQ(rig.known(), "1");
-    rig.announce(users_command::remove, {1});
+    rig.announce({.command = users_command::remove}, {1});
     rig.send_from_air(sig_event_dect_del_ack{1});
     EXPECT_EQ(rig.known(), "");
     EXPECT_TRUE(mem_client_count_is("dectlocalendpoint", 0));

@@ -9,12 +9,14 @@ using namespace tarv_os;
 
 namespace {
 
+enum class t30_side : uint8_t { sender, receiver };
+
 // The test plays the far terminal, frame by frame.
 class t30_dialogue final : t30_user, fax_document {
 public:
-    explicit t30_dialogue(bool receives) : receives_(receives) {
+    explicit t30_dialogue(t30_side ours) : receives_(ours == t30_side::receiver) {
         procedure_.emplace(static_cast<t30_user&>(*this), static_cast<fax_document&>(*this), "T30",
-                           t30::role{receives, receives, true}, false);
+                           t30::role{receives_, receives_, true}, false);
     }
 
     // Returns the frames that the procedure sends until it pauses.
@@ -95,7 +97,7 @@ private:
 TEST(t30, confirms_a_page_again_but_never_a_missed_page) {
     using enum t30_input;
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
-    t30_dialogue fax(true);
+    t30_dialogue fax(t30_side::receiver);
     // The training data lack their end mark.
     EXPECT_EQ(fax.agree_on("00461e", fax_field::t4_data), "CFR");
     fax.send_data(page);
@@ -118,7 +120,7 @@ TEST(t30, confirms_a_page_again_but_never_a_missed_page) {
 
 TEST(t30, counts_the_end_frames_of_each_transmission_separately) {
     using enum t30_input;
-    t30_dialogue fax(true);
+    t30_dialogue fax(t30_side::receiver);
     EXPECT_EQ(fax.agree_on("00461f20"), "CFR");
     for (const int ends : {2, 3}) { // the only data frame is lost both times
         fax.signal(fax.training);
@@ -132,7 +134,7 @@ TEST(t30, counts_the_end_frames_of_each_transmission_separately) {
 TEST(t30, polls_a_busy_receiver_for_a_minute) {
     using enum t30_input;
     for (const int busy : {2, 100}) {
-        t30_dialogue fax(false);
+        t30_dialogue fax(t30_side::sender);
         EXPECT_EQ(fax.exchange(dis, "00765f20"), "DCS");
         EXPECT_EQ(fax.exchange(cfr), "PPS-EOP");
         EXPECT_EQ(fax.exchange(crp), "PPS-EOP");
@@ -151,7 +153,7 @@ TEST(t30, polls_a_busy_receiver_for_a_minute) {
 
 TEST(t30, repeats_a_rejected_page_at_lower_speeds_and_gives_up) {
     using enum t30_input;
-    t30_dialogue fax(false);
+    t30_dialogue fax(t30_side::sender);
     EXPECT_EQ(fax.exchange(dis, "00765e"), "DCS");
     do
         EXPECT_EQ(fax.exchange(cfr), "EOP");
@@ -174,7 +176,7 @@ TEST(t30, distinguishes_an_early_disconnect_from_one_after_the_document) {
         {eom, true, fax_status::completed, ""}}; // EOM announces another document, but none follows
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        t30_dialogue fax(true);
+        t30_dialogue fax(t30_side::receiver);
         EXPECT_EQ(fax.agree_on("00461e"), "CFR");
         fax.send_data(page);
         EXPECT_EQ(fax.exchange(c.page_end), "MCF");
@@ -189,20 +191,21 @@ TEST(t30, gives_up_if_the_peer_falls_silent_within_a_signal) {
     using enum fax_indicator;
     const struct {
         const char* when;
-        bool receives;
+        t30_side side;
         fax_indicator signal;
         fax_cause cause;
-    } cases[] = {{"at first", false, v21_preamble, fax_cause::no_response},
-                 {"in a page", true, t30_dialogue::training, fax_cause::timeout},
-                 {"behind its end", true, v21_preamble, fax_cause::timeout}};
+    } cases[] = {{"at first", t30_side::sender, v21_preamble, fax_cause::no_response},
+                 {"in a page", t30_side::receiver, t30_dialogue::training, fax_cause::timeout},
+                 {"after its end", t30_side::receiver, v21_preamble, fax_cause::timeout}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.when);
-        t30_dialogue fax(c.receives);
-        if (c.receives) {
+        t30_dialogue fax(c.side);
+        const bool receives = c.side == t30_side::receiver;
+        if (receives) {
             EXPECT_EQ(fax.agree_on("00461e"), "CFR");
         }
         fax.signal(c.signal);
-        if (c.receives && c.signal == v21_preamble)
+        if (receives && c.signal == v21_preamble)
             fax.send_frame(t30_input::mps);
         run_for(120 * ticks_per_second);
         EXPECT_EQ(fax.report.status, fax_status::aborted);
@@ -211,7 +214,7 @@ TEST(t30, gives_up_if_the_peer_falls_silent_within_a_signal) {
 }
 
 TEST(t30, has_no_document_for_a_polling_caller) {
-    t30_dialogue fax(true);
+    t30_dialogue fax(t30_side::receiver);
     EXPECT_EQ(fax.answer(), "NSF DIS");
     EXPECT_EQ(fax.exchange(t30_input::dtc, "00765e"), "DCN");
     EXPECT_EQ(fax.report.status, fax_status::error);

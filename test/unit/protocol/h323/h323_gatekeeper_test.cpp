@@ -354,16 +354,16 @@ TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
 
 TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     log_in(phone, "anna");
-    const auto admit = [&](uint8_t call, uint16_t reference, bool answered) {
-        phone.send(3, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answered}},
+    const auto admit = [&](uint8_t call, uint16_t reference, bool answers = false) {
+        phone.send(3, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answers}},
                    signed_by(u"anna"));
         EXPECT_TRUE(wire().ends_with("ACF"));
     };
-    admit(1, 10, true);
-    admit(2, 11, false);
-    admit(2, 11, false); // repeated because the confirm was lost
-    admit(3, 12, false);
-    admit(3, 13, false); // the second branch of call 3
+    admit(1, 10, true); // to answer the call
+    admit(2, 11);
+    admit(2, 11); // repeated because the confirm was lost
+    admit(3, 12);
+    admit(3, 13); // the second branch of call 3
 
     h323_line& caller = a.add_line({.addr = b.addr});
     const auto caller_of = [&](h323_line& from, uint8_t call) {
@@ -376,15 +376,15 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
         EXPECT_EQ(caller_of(caller, call), reference) << call;
 
     h323_device c(net, "C", ip_addr::v4(192, 0, 2, 3));
-    admit(2, 11, false); // sent by an attacker, or by a script that plays the call again
+    admit(2, 11); // sent by an attacker, or by a script that plays the call again
     EXPECT_EQ(caller_of(c.add_line({.addr = b.addr}), 2), 0u);
     EXPECT_EQ(caller_of(caller, 2), 1u);
     c.lines.front().close();
 
-    admit(3, 14, false);                       // the third branch of call 3
+    admit(3, 14);                              // the third branch of call 3
     ras_peer gateway(a.tcp, 2001, gatekeeper); // call 4 comes back from this gateway
     gateway.send(1, gateway.rrq("gateway"));
-    admit(4, 15, false);
+    admit(4, 15);
     for (const auto& [call, reference] : {std::pair(3, 1u), {4, 1u}, {4, 2u}}) {
         if (reference == 2)
             gateway.send(2, ras::admission_request{{{u"00000002"}, 15, {}, {4}}});

@@ -106,16 +106,12 @@ TEST_F(ip6_stack, neighbours_over_time) {
     socket_end own(ip6(), socket_type::datagram);
     own.bind(7);
     const auto send = [&] { own.send(socket_event_sendto{addr_of("2001:db8::9"), 9}); };
-    const auto answers = [&](bool solicited, bool overrides, std::optional<mac_addr> mac) {
-        return [=, this] {
-            eth0.receive(nd_frame("2001:db8::9", link_local,
-                                  {.type = icmp6_type::neighbour_advertisement,
-                                   .solicited = solicited,
-                                   .overrides = overrides,
-                                   .target = addr_of("2001:db8::9"),
-                                   .target_mac = mac}));
-        };
+    const auto answers = [&](nd_message advertisement) {
+        advertisement.type = icmp6_type::neighbour_advertisement;
+        advertisement.target = addr_of("2001:db8::9");
+        return [=, this] { eth0.receive(nd_frame("2001:db8::9", link_local, advertisement)); };
     };
+    const mac_addr other_mac{2, 0, 0, 0, 6, 6};
     const std::string datagram = "2001:db8::1>2001:db8::9 udp 7>9",
                       asked = "fe80::ff:fe00:1>ff02::1:ff00:9 ns=(target=2001:db8::9)",
                       probed = "fe80::ff:fe00:1>2001:db8::9 ns=(target=2001:db8::9)";
@@ -129,15 +125,16 @@ TEST_F(ip6_stack, neighbours_over_time) {
         {224, {}, asked + ", " + asked, "incomplete"},
         {1, {}, "", nullptr},
         {0, send, asked, "incomplete"},
-        {0, answers(true, true, {}), "", "incomplete"},
-        {0, answers(true, true, neighbour_mac), datagram, "reachable"},
+        {0, answers({.solicited = true, .overrides = true}), "", "incomplete"},
+        {0, answers({.solicited = true, .overrides = true, .target_mac = neighbour_mac}), datagram,
+         "reachable"},
         {1500, {}, "", "reachable"},
         {25, {}, "", "stale"},
         {0, send, datagram, "delay"},
         {275, {}, probed, "probe"},
-        {0, answers(true, false, neighbour_mac), "", "reachable"},
-        {0, answers(true, false, mac_addr{2, 0, 0, 0, 6, 6}), "", "01-01 state=stale"},
-        {0, answers(false, true, mac_addr{2, 0, 0, 0, 6, 6}), "", "06-06 state=stale"},
+        {0, answers({.solicited = true, .target_mac = neighbour_mac}), "", "reachable"},
+        {0, answers({.solicited = true, .target_mac = other_mac}), "", "01-01 state=stale"},
+        {0, answers({.overrides = true, .target_mac = other_mac}), "", "06-06 state=stale"},
         {0, send, datagram, "delay"},
         {500, {}, probed + ", " + probed + ", " + probed, nullptr},
     };
@@ -152,7 +149,7 @@ TEST_F(ip6_stack, neighbours_over_time) {
     }
     for (int i = 0; i < 40; ++i)
         send();
-    answers(false, false, neighbour_mac)();
+    answers({.target_mac = neighbour_mac})();
     EXPECT_EQ(eth0.take().size(), 1u + 33);
 }
 

@@ -473,13 +473,14 @@ protected:
         EXPECT_TRUE(!answers.empty() && std::holds_alternative<Message>(answers[0]));
         return std::get<Message>(answers.at(0));
     }
-    void open_as(bool master) {
+    enum role : uint8_t { master, slave };
+    void open_as(role ours) {
         using kind = h245_capability::kind;
         peer_sends(h245_capability_set{
             0,
             {{0, kind::media, {coder::g711a, 30}}, {1, kind::media, {coder::g729, 20}}},
             {{0, 1}}});
-        peer_sends(h245_determination_ack{master});
+        peer_sends(h245_determination_ack{ours == master});
         ASSERT_EQ(sent_by<h245_open_channel>(end).size(), 1);
     }
     static h245_open_channel opens(h245_data_type data, std::optional<transport_address> at = {}) {
@@ -507,7 +508,7 @@ TEST_F(h245_session, determines_master_and_slave) {
 }
 
 TEST_F(h245_session, the_master_rejects_other_codecs_and_both_sides_unknown_ones) {
-    open_as(true);
+    open_as(master);
     EXPECT_EQ(answer_to<h245_open_reject>(opens(h245_media{coder::g729, 20})).cause,
               h245_open_reject::master_slave_conflict);
     EXPECT_EQ(answer_to<h245_open_reject>(opens(h245_media{coder::t38tcp})).cause,
@@ -522,20 +523,20 @@ TEST_F(h245_session, the_master_rejects_other_codecs_and_both_sides_unknown_ones
 }
 
 TEST_F(h245_session, the_slave_reopens_a_rejected_channel_with_the_masters_codec) {
-    open_as(false);
+    open_as(slave);
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     EXPECT_EQ(answer_to<h245_open_channel>(h245_open_reject{0}).media()->coder, coder::g729);
 }
 
 TEST_F(h245_session, the_slave_also_reopens_it_if_the_masters_channel_comes_after_the_reject) {
-    open_as(false);
+    open_as(slave);
     EXPECT_TRUE(peer_sends(h245_open_reject{0}).empty());
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     EXPECT_EQ(sent_by<h245_open_channel>(end).at(1).media()->coder, coder::g729);
 }
 
 TEST_F(h245_session, the_slave_closes_an_accepted_channel_and_reopens_it) {
-    open_as(false);
+    open_as(slave);
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     answer_to<h245_close_channel>(h245_open_ack{0});
     EXPECT_EQ(answer_to<h245_open_channel>(h245_close_ack{0}).media()->coder, coder::g729);
@@ -544,12 +545,12 @@ TEST_F(h245_session, the_slave_closes_an_accepted_channel_and_reopens_it) {
 TEST_F(h245_session, sends_to_the_multicast_group_named_by_the_peer) {
     const transport_address group{ip_addr::v4(233, 252, 0, 1), 5004};
     peer_sends(opens(h245_media{coder::g711a, 20}, group));
-    open_as(false);
+    open_as(slave);
     EXPECT_EQ(sent_by<h245_open_channel>(end).at(0).rtp->media, group);
 }
 
 TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_closed) {
-    open_as(true);
+    open_as(master);
     peer_sends(h245_open_ack{0});
     peer_sends(opens(h245_media{coder::g711a, 20}));
     end.tunneled.clear();
@@ -563,16 +564,16 @@ TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_cl
 }
 
 TEST_F(h245_session, reopens_a_channel_that_closes_only_after_the_peers_pause) {
-    open_as(true);
+    open_as(master);
     peer_sends(h245_open_ack{0});
     peer_sends(h245_capability_set{});
-    open_as(true);
+    open_as(master);
     answer_to<h245_open_ack>(opens(h245_media{coder::g711a, 20}));
     EXPECT_EQ(answer_to<h245_open_channel>(h245_close_ack{0}).media()->coder, coder::g711a);
 }
 
 TEST_F(h245_session, answers_a_master_slave_determination_during_a_pause) {
-    open_as(true);
+    open_as(master);
     end.tell(channel_event_pause{});
     serial_queue_run();
     EXPECT_FALSE(answer_to<h245_determination_ack>(h245_determination{60, 1}).receiver_is_master);

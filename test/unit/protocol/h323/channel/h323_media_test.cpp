@@ -111,7 +111,7 @@ public:
     }
 
     // Connects the SIP phone and the H.323 phone. Either of them may be the caller.
-    void connect(bool sip_calls) {
+    void connect(bool sip_calls = true) {
         if (sip_calls) {
             sip.request("INVITE", {.body = sdp_of_peer()});
             sip_leg = &sip.accept();
@@ -198,7 +198,7 @@ private:
 TEST(h323_media, a_phone_held_by_an_h323_phone_sends_nothing) {
     for (const uint32_t options : {efc_call | call_option::no_efc, +call_option::faststart, 0u}) {
         sip_meets_h323 box(options);
-        box.connect(true);
+        box.connect();
         box.phone->channel.send(channel_event_media_reject{});
         box.phone->channel.send(channel_event_pause{});
         for (int second = 0; second < 7; ++second) { // the ACK is delayed for six seconds
@@ -383,7 +383,7 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
 void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
     SCOPED_TRACE(lib_string("options %x, %s", options, sip_holds ? "both hold" : ""));
     sip_meets_h323 box(options);
-    box.connect(true);
+    box.connect();
     const auto pass_time = [&](unsigned port) {
         for (int second = 0; second < 7; ++second) { // the ACK is delayed for six seconds
             box.settle(port);
@@ -431,7 +431,7 @@ TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_holds) {
 // After the H.323 phone has retrieved the call, it must still get the SIP phone's last offer.
 TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone) {
     sip_meets_h323 box(+call_option::faststart);
-    box.connect(true);
+    box.connect();
     unsigned version = 2;
     const auto offer = [&](unsigned port, const std::string& direction) {
         const std::string lines = lib_string("m=audio %u RTP/AVP 8;a=%s", port, direction);
@@ -458,7 +458,7 @@ TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone)
 // Both phones hold the call, so the SIP phone's offer is answered immediately.
 TEST(h323_media, an_h323_phone_retrieves_to_the_new_port_of_the_sip_phone) {
     sip_meets_h323 box(0);
-    box.connect(true);
+    box.connect();
     const auto offer = [&](unsigned port, const std::string& direction, unsigned version) {
         const std::string lines = lib_string("m=audio %u RTP/AVP 8;a=%s", port, direction);
         box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", lines, version)});
@@ -482,7 +482,7 @@ TEST(h323_media, an_h323_phone_retrieves_to_the_new_port_of_the_sip_phone) {
 // Without H.245, the H.323 phone can't be notified of the SIP phone's new port.
 TEST(h323_media, a_phone_without_h245_keeps_its_media) {
     sip_meets_h323 box(call_option::faststart | call_option::h245_after_conn);
-    box.connect(true);
+    box.connect();
     box.sip.request("INVITE", {.body = sdp_of_peer(2, "", 6100)});
     box.settle(6100);
     EXPECT_EQ(box.sip.messages.back().kind(), "200");
