@@ -25,8 +25,8 @@ const char* channel_command_name(channels_command command);
 enum class media_refusal : uint8_t {
     none,
     refused,     // this party has refused the offer, and the channels are the earlier ones
-    refused_now, // the same, but the offer may be repeated
-    unanswered,  // the same, but this party may still answer the offer
+    refused_now, // like `refused`, but the offer may be repeated
+    unanswered,  // like `refused`, but this party may still answer the offer
     passed_on,   // the party that made the offer has been told, and keeps its earlier media, too
 };
 

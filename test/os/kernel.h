@@ -21,7 +21,7 @@ struct script_kernel final : test_object {
 
     int64_t date = 0; // seconds since 1970, UTC
     uint32_t next_guid = 0;
-    uint32_t unique_ids = 0; // that modules have asked for
+    uint32_t unique_ids = 0; // number of unique ids that modules have asked for
     // True: requests are numbered, as on a device; false: every request has the number 1.
     bool counts_requests = false;
     uint32_t requests = 0;

@@ -183,9 +183,10 @@ private:
     }
     void notes_conversation(a_talk& ended) {
         if (ended.answered && date_at(ended.since) != date_at(the_kernel().ticks()))
-            conversations_.insert({{recorded_number(ended.caller), recorded_number(ended.called)},
-                                   date_at(ended.since),
-                                   date_at(the_kernel().ticks())});
+            ended_conversations_.insert(
+                {{recorded_number(ended.caller), recorded_number(ended.called)},
+                 date_at(ended.since),
+                 date_at(the_kernel().ticks())});
     }
     a_talk ends(a_talk& one) {
         notes_conversation(one);
@@ -194,8 +195,10 @@ private:
     void check_records() {
         billing_.read(relay_.recorded());
         std::vector<billed_talk> missing, wrong_ones;
-        std::ranges::set_difference(conversations_, billing_.all, std::back_inserter(missing));
-        std::ranges::set_difference(billing_.all, conversations_, std::back_inserter(wrong_ones));
+        std::ranges::set_difference(ended_conversations_, billing_.all,
+                                    std::back_inserter(missing));
+        std::ranges::set_difference(billing_.all, ended_conversations_,
+                                    std::back_inserter(wrong_ones));
         std::string details;
         for (const billed_talk& each : missing)
             details += "missing: " + each.text() + "; ";
@@ -451,7 +454,7 @@ private:
     // Numbers of parties that replaced another party in their call.
     std::map<fake_call_ptr, std::string> replaced_;
     talks<const resident, fake_call_ptr> talks_;
-    std::multiset<billed_talk> conversations_; // that have ended
+    std::multiset<billed_talk> ended_conversations_;
     billing billing_;
 
     relay_surroundings surroundings_;

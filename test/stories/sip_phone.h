@@ -38,10 +38,10 @@ public:
             std::string message = {};
             int due = 0, pause = 0;
         } asked = {}, answered = {};
-        const char* method = ""; // of the last request, with its content
+        const char* method = ""; // method of the last request
         sip_extra content = {};
         bool offers = false;      // the phone's open INVITE has an offer
-        bool offers_next = false; // the same for the INVITE to be sent after `ask_again_in`
+        bool offers_next = false; // the INVITE to be sent after `ask_again_in` has an offer
         std::map<std::string, std::string> acks =
             {}; // ACKs by the CSeq of their INVITE, for retransmissions
         sip_sent invite = {};

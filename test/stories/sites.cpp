@@ -131,8 +131,8 @@ private:
                     wrong("a call has ended", names);
                 check_numbers_lead(*side.call, side.who->pbx->user(side.who->name));
                 const phone_display shown = display_of(*side.call, dialled_[side.call]);
-                const bool may_lag = !each.answered && side.call == each.caller.call;
                 // Before the answer, the caller's display may lag behind a transfer.
+                const bool may_lag = !each.answered && side.call == each.caller.call;
                 const std::string number =
                     secret_.contains(other.call) ? "" : dialled_by(*side.who, *other.who);
                 if (shown.number != number && !may_lag)

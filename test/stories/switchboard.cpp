@@ -110,6 +110,13 @@ private:
                    ? dialled_by(*at.who, *dialled->second)
                    : number_of(of.peer_of(*at.who), at.who->node);
     }
+    // Returns the number that a lamp for `watched` should show. The lamps are in the root.
+    std::string number_at_lamp(a_talk& of, const member& watched) {
+        if (of.answered || of.called.who == &watched)
+            return number_of(of.peer_of(watched), "root");
+        const member& dialled = *dialled_.at(of.caller.call);
+        return dialled_in("root", dialled.number, dialled.node);
+    }
     std::string name_of_number(const std::string& number, const member& at) const {
         for (const member& each : people_)
             if (dialled_by(at, each) == number && each.has != member::device::outside)
@@ -212,10 +219,7 @@ private:
             const std::string number = number_seen_at(*each, each->of(who));
             expected.push_back((each->answered ? "connected " : "alerting ") + number + " " +
                                name_of_number(number, who));
-            parties.push_back(each->answered || each->called.who == &who
-                                  ? number_of(each->peer_of(who), "root")
-                                  : dialled_in("root", dialled_.at(each->caller.call)->number,
-                                               dialled_.at(each->caller.call)->node));
+            parties.push_back(number_at_lamp(*each, who));
         }
         for (const auto& [id, call] : who.client->calls) // an outside party has the line's name
             shown.push_back(call.state + " " + call.number + " " +

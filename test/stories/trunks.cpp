@@ -304,7 +304,7 @@ private:
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
         waits(100);
     }
-    // Forwards all calls, or none if both are the same.
+    // `who` forwards all calls to `to`, or ends the forwarding if both are the same person.
     void forwards(phone_user& who, phone_user& to) {
         const auto takes_part = [&](const auto& each) {
             return each.first == &to || each.second == &who;

@@ -125,7 +125,8 @@ void ice_agent::connect(candidate_section peer, ice_check_parameters parameters)
     tie_breaker_ |= uint64_t{kernel::get_random()} << 32;
     path_ = {};
     checks_ = {.list = {own(), peer_, parameters_.controlling}};
-    if (peer_.usr == former_.usr && peer_.pwd == former_.pwd)
+    const bool session_continues = peer_.usr == former_.usr && peer_.pwd == former_.pwd;
+    if (session_continues)
         if (ice_check* former = checks_.list.find(media_flow::rtp, former_.path.local.addr,
                                                   former_.path.remote.of(media_flow::rtp)))
             former->was_selected = true;

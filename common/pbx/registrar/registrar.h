@@ -27,7 +27,7 @@ public:
     void on_ras_event(voip_interface& interface, event& e);
     pbx_registration* find_endpoint(context_t reference, const voip_interface& at) const;
 
-    // True if the device registers over a websocket, because its interface has no protocol.
+    // True if the device's interface has no protocol: such a device registers over a websocket.
     bool is_websocket(const device_record& device) const;
     // Registers a line for a device whose interface has no protocol. Null for any other device. The
     // line lasts until release_sig() or pbx_sig_info::registration_gone().

@@ -249,12 +249,13 @@ void pass_disconnect(pbx_connector_api& leg, event& e) {
         leg.release();
 }
 
-void lose_dependent(pbx_connector_api& caller, pbx_connector_api& leg, sig_event_rel release) {
+void called_leg_ends(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_rel release) {
     leg.links().set_calling_leg(nullptr);
     if (caller.released())
         return;
     call_attempt* attempt = call_attempt::of(caller);
     if ((attempt && attempt->continue_after_failure(leg, release.cause)) || still_rings(caller)) {
+        // A mobile that rings after a delay needn't wait if no other phone rings.
         const std::vector<pbx_connector_api*> left = caller.links().called_legs();
         if (!left.empty() && std::ranges::all_of(left, &pbx_connector_api::is_delayed))
             left.front()->start_now();
@@ -286,7 +287,7 @@ void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {
     for (pbx_connector_api* called_leg : leg.links().called_legs())
         called_leg->xmit(release);
     if (pbx_connector_api* caller = leg.links().calling_leg())
-        lose_dependent(*caller, leg, release);
+        called_leg_ends(leg, *caller, release);
 }
 
 void pass_received(pbx_connector_api& leg, event& e) {

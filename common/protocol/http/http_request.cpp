@@ -339,16 +339,16 @@ void http_request::read_body() {
     }
 
     const bool complete = body.complete();
-    const bool is_news = complete ? is_endless || !request_.body_delivered : !body.data.empty();
-    if (complete && !is_endless)
-        request_.body_delivered = true;
+    const bool has_ended = complete && !is_endless;
+    const bool is_news = complete ? !request_.body_delivered : !body.data.empty();
+    request_.body_delivered |= has_ended;
     if (is_news && !request_.status) {
         settings_.http_trace("servlet:recv_content(%i %i)", body.data.length(), complete);
         call_servlet([&](servlet& s) { s.recv_content(body.data, complete); });
     }
     if (state_ == http_method::none)
         return;
-    want_data_ &= !complete || is_endless;
+    want_data_ &= !has_ended;
     if (!request_.status)
         return;
     body.data = {};

@@ -89,7 +89,8 @@ packet relay_forms::submit_alias(const form& sent) {
                             {.aliases = aliases_of_form(sent.words, alias_rows::repeating)});
 }
 
-// Each row of the form ends with the field "map". A field named after a list ends that list.
+// The form has several lists of maps. Each row of a list has the fields "ton", "in", "out", "plan"
+// and, as its end, "map". The rows are followed by a field with the name of their list.
 static std::string number_maps_of_form(arguments words) {
     static constexpr const char* fields[] = {"ton",     "in",      "out",      "plan",    "map",
                                              "cgpn-in", "cdpn-in", "cgpn-out", "cdpn-out"};

@@ -39,6 +39,19 @@ std::unique_ptr<gk_map> gk_route_table::read_map(std::string_view text, map_dest
     return map;
 }
 
+// Adds the maps after "/to DESTINATION[,CAUSE]", and returns their destination.
+map_destination gk_route_table::read_maps(arguments values, gk_to& route) {
+    std::string_view word = values[0];
+    const map_destination to = map_destination::take(word);
+    const uint32_t cause = word.starts_with(',') ? str::to_unsigned(word.substr(1)) : 0;
+    for (const char* text : values.subspan(1)) {
+        auto map = read_map(text, to, cause);
+        map->id = static_cast<uint16_t>(route.maps.size()); // identifies the map in forms
+        route.maps.push_back(std::move(map));
+    }
+    return to;
+}
+
 void gk_route_table::read_line(arguments words) {
     auto route = std::make_unique<gk_to>(str::to_id8(words[1]));
     if (route->id == str::to_id8("REG"))
@@ -64,14 +77,7 @@ void gk_route_table::read_line(arguments words) {
             route->reg = str::to_id8(values[0]);
             unknown_reg = !interfaces_.find(route->reg);
         } else if (str::equal_nocase(group->first, "/to")) {
-            std::string_view word = values[0];
-            to = map_destination::take(word);
-            const uint32_t cause = word.starts_with(',') ? str::to_unsigned(word.substr(1)) : 0;
-            for (const char* text : values.subspan(1)) {
-                auto map = read_map(text, to, cause);
-                map->id = static_cast<uint16_t>(route->maps.size()); // identifies the map in forms
-                route->maps.push_back(std::move(map));
-            }
+            to = read_maps(values, *route);
         }
     }
     if (!route->sources || to.is == map_destination::kind::none || unknown_reg)

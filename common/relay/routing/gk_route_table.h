@@ -72,6 +72,7 @@ public:
 
 private:
     void add_registration_routes();
+    map_destination read_maps(arguments values, gk_to& route);
     std::unique_ptr<gk_map> read_map(std::string_view text, map_destination dst, uint32_t cause);
     void mark_shadows(gk_to& added) const;
 

@@ -183,7 +183,7 @@ TEST(reference, lists_the_moments) {
             at += report.size();
             const size_t end = code.find('"', at);
             if (code.compare(end, 2, "\")") != 0)
-                continue; // this call watches a setting
+                continue; // a call with more arguments watches a setting
             const std::string name = code.substr(at, end - at);
             EXPECT_TRUE(documented.contains(name)) << name << " needs a place in docs/scripts.";
             ++moments;

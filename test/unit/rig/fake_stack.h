@@ -35,8 +35,8 @@ public:
 
     const sig_event_setup& setup() const { return last<sig_event_setup>(); }
     bool is_over() const { return over_; } // the endpoint or the call layer has released the call
-    // Does what a real stack does after a time-out: ends a call whose setup was never answered, and
-    // otherwise confirms the answer.
+    // Simulates a time-out of a real stack. A call whose setup was never answered ends. The answer
+    // of any other call is confirmed.
     void give_up_waiting();
     int cause() const; // cause in the call layer's release; -1 if there is none
     bool closed() const { return closed_; }

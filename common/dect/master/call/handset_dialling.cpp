@@ -188,13 +188,14 @@ void handset_dialling::connected() {
 }
 
 void handset_dialling::send_keys(std::string_view keys, flash_keys which) {
+    constexpr size_t enough = max_keypad - recall_code.size(); // the next key may be a recall
     std::string together;
     for (const char key : keys) {
         const bool recall = key == flash || (key == 'R' && which == flash_keys::with_letter);
         const std::string_view code = recall ? recall_code : std::string_view(&key, 1);
         if (master_.options.pbx_kind() == pbx_type::zuk)
             send_keypad(code);
-        else if (together.size() <= max_keypad - 2)
+        else if (together.size() <= enough)
             together += code;
     }
     if (!together.empty())

@@ -118,8 +118,8 @@ bool leg_transfers::hang_up(const sig_event_disc& disc) {
 // ---- By a master
 
 // Creates a call that replaces the call of this leg. Null if the leg can't be transferred now.
-radio_master_leg* leg_transfers::place_for(radio_master_leg& leg, const sig_party& called,
-                                           event why) {
+radio_master_leg* leg_transfers::open_replacement(radio_master_leg& leg, const sig_party& called,
+                                                  event why) {
     const leg_place place = parts_.legs.place_of(leg);
     if (leg.step() != transfer_step::none ||
         (place != leg_place::active && place != leg_place::held))
@@ -139,7 +139,7 @@ radio_master_leg* leg_transfers::place_for(radio_master_leg& leg, const sig_part
 
 bool leg_transfers::initiate(radio_master_leg& leg, const fty_event_ct_initiate& initiate) {
     const sig_party party = called_party(leg);
-    radio_master_leg* const target = place_for(
+    radio_master_leg* const target = open_replacement(
         leg, {initiate.rerouting, initiate.name},
         fty_event_ct_setup{.id = initiate.id, .transferring = party.number, .name = party.name});
     if (target)
@@ -149,12 +149,12 @@ bool leg_transfers::initiate(radio_master_leg& leg, const fty_event_ct_initiate&
 
 bool leg_transfers::reroute(radio_master_leg& leg, const fty_event_diversion_callreroute& reroute) {
     radio_master_leg* const target =
-        place_for(leg, {reroute.called.number, reroute.called.name},
-                  fty_event_diverting_leg2{.counter = static_cast<uint16_t>(reroute.counter),
-                                           .reason = reroute.reason,
-                                           .original_reason = reroute.reason,
-                                           .diverting = reroute.last_rerouting,
-                                           .original_called = reroute.original_called});
+        open_replacement(leg, {reroute.called.number, reroute.called.name},
+                         fty_event_diverting_leg2{.counter = static_cast<uint16_t>(reroute.counter),
+                                                  .reason = reroute.reason,
+                                                  .original_reason = reroute.reason,
+                                                  .diverting = reroute.last_rerouting,
+                                                  .original_called = reroute.original_called});
     if (target)
         leg.transfer().expect_reroute(*target);
     return target;

@@ -33,7 +33,7 @@ public:
 
 private:
     bool join_at_hang_up(radio_master_leg& held);
-    radio_master_leg* place_for(radio_master_leg& leg, const sig_party& called, event why);
+    radio_master_leg* open_replacement(radio_master_leg& leg, const sig_party& called, event why);
     void put_back(radio_master_leg& leg);
     void restore(radio_master_leg& leg, radio_master_leg& partner);
     void alerting_was_confirmed();

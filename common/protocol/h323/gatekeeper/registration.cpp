@@ -151,9 +151,9 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     check_and_offer(*client, feature_missing, in);
 }
 
-// If a registered endpoint repeats its request, our confirm was lost, so send it again. Any other
-// request ends the existing registration; when the endpoint repeats that request, it registers
-// again.
+// If a registered endpoint repeats its request, our confirm was lost, so send the confirm again.
+// Any other request only ends the existing registration. The endpoint gets no answer, so it repeats
+// the request, and that registers it.
 void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
     if (known.seen_alive() || in.path.remote != known.identity.path.remote ||
         !aliases.equal(known.request().aliases)) {

@@ -194,6 +194,8 @@ bool h323_signaling::close() {
     if (users_.has_listeners())
         assertion_failed("LISTEN");
 
+    // While something is still open, returns false. Its end calls continue_close(), which leads to
+    // another call of this function.
     close_pending_ = true;
     const auto [calls_in, calls_out] = calls_.in_progress();
     if ((ras_ && ras_->is_leaving()) || users_.active_count() || calls_in || calls_out ||

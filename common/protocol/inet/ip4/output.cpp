@@ -56,9 +56,10 @@ void ip4_output::send_by_route(datagram d) {
             report(route.skipped ? ip_alarm::route_down : ip_alarm::no_route, 0, d);
         return;
     }
+    // Null if the datagram is for this device, or is a broadcast to all LANs.
     netif* interface = interfaces_.at(route->if_num);
     if (interface && interface->ip.addr() == dst)
-        interface = nullptr; // the datagram is for this device
+        interface = nullptr;
     if (!d.header.src)
         d.header.src = interface ? interface->ip.addr() : interfaces_.default_addr();
 

@@ -115,15 +115,16 @@ tcp_socket* tcp_layer::connection_for(const ip_arrival& arrival, const socket_ke
 }
 
 tcp_socket* tcp_layer::listener_for(const ip_arrival& arrival, uint16_t port) const {
+    const bool is_for_device = !arrival.routed_if;
     ip_socket* found = nullptr;
-    if (!arrival.routed_if) {
+    if (is_for_device) {
         const socket_key for_peer{.local_port = port, .remote_addr = arrival.src};
         const socket_key on_interface{.local_port = port, .if_num = arrival.if_num};
         found = sockets_.find_first({for_peer, on_interface, {port, arrival.dst}, {port}});
         if (!found && arrival.outside)
             found = nat_sockets_.find_first({on_interface, {port, arrival.dst}, {port}});
     }
-    if (!found && (!arrival.routed_if || arrival.outside))
+    if (!found && (is_for_device || arrival.outside))
         found = catch_all;
     auto* socket = static_cast<tcp_socket*>(found);
     return socket && socket->listener().is_listening() ? socket : nullptr;

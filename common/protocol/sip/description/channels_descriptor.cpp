@@ -179,7 +179,8 @@ void channels_descriptor::drop_srtp() {
     const auto is_alternative = [&](const coder_entry& entry) {
         return is_srtp_stream(entry.number);
     };
-    if (side_ == sip_side::app && !std::ranges::all_of(record.coders, is_alternative))
+    const bool has_plain_audio = !std::ranges::all_of(record.coders, is_alternative);
+    if (side_ == sip_side::app && has_plain_audio)
         std::erase_if(record.coders, is_alternative);
     record.key = {};
     record.audio.fingerprint = record.video.fingerprint = {};

@@ -15,7 +15,7 @@ struct sip_app_channels {
     channels_descriptor offer{sip_side::app}; // the offer in the last PROPOSAL
     bool had_sdp = false;          // the last event brought SDP, with or without channels
     bool has_closed_media = false; // the other party has closed its media for now
-    bool closes_to_hold = false;   // it has done so because it holds the call
+    bool closes_to_hold = false;   // the other party has closed its media to hold the call
     bool next_is_new = false;      // the next channels count as new, even if they are the same
 };
 
@@ -31,7 +31,7 @@ public:
     bool had_sdp() const { return last_.had_sdp; }
     // The other party has closed its media for now. It answers no new offer until it resumes.
     bool has_closed_media() const { return last_.has_closed_media; }
-    // The same, because it holds the call. The peer may still hear music.
+    // The other party has closed its media to hold the call. The peer may still hear music.
     bool has_closed_media_to_hold() const { return last_.closes_to_hold; }
     // The other party has retrieved the call, and will describe its media again.
     void end_silence() { last_.has_closed_media = last_.closes_to_hold = false; }

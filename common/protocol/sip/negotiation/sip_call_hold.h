@@ -94,7 +94,7 @@ public:
     bool has_new_party() const { return has_new_party_; }
     // The peer has answered an offer of its new party. That party may limit its media from now on.
     void peer_answers_new_party() { has_new_party_ &= app_ != hold::no; }
-    void notify_new_party() const; // of the peer's hold
+    void notify_new_party() const; // notifies it that the peer holds
 
     // How the peer was last notified of the call layer's hold. After a transfer the new party
     // doesn't hold the call, but the peer hasn't been notified of that yet.

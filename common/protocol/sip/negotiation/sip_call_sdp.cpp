@@ -34,8 +34,7 @@ direction sip_call_sdp::direction_now() const {
     return mode;
 }
 
-// Returns the numbers of the streams with SRTP. The peer's numbers are used only if there are two
-// audio streams: a single audio stream may have another number here.
+// Returns the numbers of the streams with SRTP, or 0 if the key in the record is enough to tell.
 uint32_t sip_call_sdp::srtp_streams() const {
     const std::vector<coder_entry>& coders = descriptions_.app.record.coders;
     const auto is_audio = [](const coder_entry& entry) {
@@ -45,8 +44,8 @@ uint32_t sip_call_sdp::srtp_streams() const {
     const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
         return is_audio(entry) && entry.number != first->number;
     });
-    // The key in the record shows whether a single stream has SRTP. The record has no key if only
-    // the endpoints know it.
+    // The key shows whether a single stream has SRTP. The record has no key if only the endpoints
+    // know it.
     if (!twice && (descriptions_.app.record.key.suite || !descriptions_.app.answers() ||
                    !descriptions_.streams.have_only_srtp()))
         return 0;

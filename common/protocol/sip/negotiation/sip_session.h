@@ -26,7 +26,7 @@ struct sip_session_change {
     // offer. The call layer still gets the peer's offer. Its answer to that ends this state.
     bool offers_cross = false;
     bool refuses_fax = false; // the peer's switch to T.38 has failed, and gets a 488
-    bool has_failed = false;  // it was undone, so answers that still come are outdated
+    bool has_failed = false;  // the change was undone, so answers that still come are outdated
 };
 
 struct sip_descriptions : sip_session {

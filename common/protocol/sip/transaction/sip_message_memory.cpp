@@ -38,7 +38,7 @@ static freed_answer answer_after_freeing(const sip_transaction& request) {
                                                        sip_method::info, sip_method::message};
     if (request.is_client() || !request.is_final() || !request.response())
         return freed_answer::different;
-    // Without an index entry, the same request already counts as a new one.
+    // If the request isn't in the index, its retransmission already counts as a new request.
     const bool matches_retransmission = request.transaction_by_request::in_list();
     const unsigned code = request.response()->response_code();
     if (!matches_retransmission || request.method() == sip_method::options ||

@@ -216,6 +216,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
         order->answer();
         return std::string(order->last<fty_event_ct_initiate>().rerouting.digits());
     };
+    // The dialled number ends in the number of seats, at most 99.
     EXPECT_EQ(dialled("7"), "707");
     EXPECT_EQ(dialled(""), ""); // a chat can have only one conference at a time
     phones().open_calls().front()->hang_up();

@@ -547,7 +547,7 @@ TEST(sip_media, crossing_offers_of_opus_answer_each_other) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4002 RTP/AVP 96");
 }
 
-// An answer would close all streams.
+// Audio can't be the answer to an offer of fax: such an answer would close all streams.
 TEST(sip_media, crossing_offers_of_fax_and_audio_are_separate_changes) {
     const char *const fax = "m=image 6002 udptl t38", *const audio = "m=audio 6002 RTP/AVP 8";
     const struct {
