@@ -33,6 +33,9 @@ const sip_app_command::rule sip_app_command::during_transaction[] = {
     // If the other leg is asked for an offer while its own is on the way, it offers twice. Without
     // this rule, each system on the path would double the re-INVITEs of a retrieval.
     {{proposal}, {peer_must_answer}, &self::offer_is_on_its_way, do_nothing, handled},
+    // The peer's offer answers both requests. Another one might end a hold: the offer to a request
+    // is always "sendrecv".
+    {{request}, {peer_must_offer}, &self::nothing_is_postponed, do_nothing, handled},
     {any, any_state, always, &self::postpone, handled},
 };
 

@@ -605,6 +605,18 @@ TEST(sip_media, an_offer_that_arrives_twice_is_sent_once) {
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
+// After a transfer, both other legs may ask for an offer.
+TEST(sip_media, an_offer_that_is_requested_twice_is_made_once) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    for (int times = 0; times < 2; ++times)
+        app.send_media({.command = request});
+    rig.peer_answers("", 6002);
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
+    app.send_media(app_media(select, 4002));
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+}
+
 TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
