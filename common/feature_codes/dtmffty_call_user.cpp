@@ -69,7 +69,7 @@ bool dtmffty_call::user_dials(sig_event_setup& setup) {
     const bool is_code = !setup.dest_email && features.execute(*this, dialled_);
     if (!endpoint_ || state_ == purpose::service_uri)
         return true;
-    setup.media = is_code ? offer_ : std::move(offer_);
+    setup.media = is_code ? offer_ : std::move(offer_); // a code may still call a service
     if (is_code) {
         setup.cdpn = {};
         if (state_ == purpose::ordinary)

@@ -264,19 +264,23 @@ private:
         const auto found = std::ranges::find(
             calls_, id, [](const call& each) -> const std::string& { return each.peer.call_id; });
         call* in = found == calls_.end() ? nullptr : &*found;
-        if (message.data.starts_with("SIP/"))
-            return in ? on_response(*in, message, atoi(message.kind().c_str()))
-                   : takes_challenge(message) ? enroll()
-                                              : void();
+        if (message.data.starts_with("SIP/")) {
+            if (in)
+                on_response(*in, message, atoi(message.kind().c_str()));
+            else if (takes_challenge(message))
+                enroll();
+            return;
+        }
         const auto repeated = answers_.find(id + message.header("CSeq"));
         if (repeated != answers_.end())
             return send(repeated->second);
         if (!in && message.kind() == "INVITE")
             return begins_to_ring(message);
-        if (!in || in->at == stage::over)
-            return message.kind() == "ACK"
-                       ? void()
-                       : send(new_peer(id, "").response(message, in || id.empty() ? 481 : 200));
+        if (!in || in->at == stage::over) {
+            if (message.kind() != "ACK")
+                send(new_peer(id, "").response(message, in || id.empty() ? 481 : 200));
+            return;
+        }
         on_request(*in, message, message.kind());
     }
     bool refuses(const sip_sent& message) const {

@@ -88,16 +88,19 @@ ice_check* ice_check_list::find(media_flow flow, const ip_addr& local,
 // continues its ICE session after a new offer nominates none: then select the pair used before, or
 // else the best pair that works.
 const ice_check* ice_check_list::selected(bool controlling) const {
-    const ice_check *found = nullptr, *working = nullptr;
+    if (controlling) {
+        const auto nominated = std::ranges::find_if(
+            checks_, [](const auto& check) { return check->both(ice_state::nominated); });
+        return nominated == checks_.end() ? nullptr : nominated->get();
+    }
+    const ice_check *chosen = nullptr, *working = nullptr;
     for (const auto& check : checks_) {
-        if (controlling && check->both(ice_state::nominated))
-            return check.get();
-        if (!controlling && check->chosen_by_peer() && check->rtp.pair_priority)
-            found = check.get();
-        if (!controlling && check->both(ice_state::valid) && (!working || check->was_selected))
+        if (check->chosen_by_peer() && check->rtp.pair_priority)
+            chosen = check.get();
+        if (check->both(ice_state::valid) && (!working || check->was_selected))
             working = check.get();
     }
-    return found ? found : working;
+    return chosen ? chosen : working;
 }
 
 bool ice_check_list::former_pair_works() const {

@@ -5,9 +5,9 @@ namespace tarv_os {
 static bool wants_fake_audio(const conference_mcu_device& share, const channels& offer) {
     using namespace conference_media;
     const bool collaborates = share.media & collaboration;
-    return !(share.media & audio) &&
-           (share.media & fake_audio || (collaborates && share.same_vendor)) &&
-           (collaborates || (share.media & video && !offer.coders.empty()));
+    const bool has_pictures = collaborates || (share.media & video && !offer.coders.empty());
+    const bool needs_audio = share.media & fake_audio || (collaborates && share.same_vendor);
+    return !(share.media & audio) && needs_audio && has_pictures;
 }
 
 channels filter_for_share(const conference_mcu_device& share, const packet& all,

@@ -20,6 +20,9 @@ group_peers::group_peers(pbx_user& user) : user_(user), number_(++last_peer_numb
 
 group_peers::peer_set group_peers::peers(direction which) const {
     const bool watched = which == direction::watched;
+    const auto sees = [&](const pbx_group& group, uint64_t other) {
+        return watched ? group.lets_see(number_, other) : group.lets_see(other, number_);
+    };
     peer_set found;
     for (const named_ref<pbx_group>& group : groups_) {
         const auto own = group->members().find(number_);
@@ -28,8 +31,7 @@ group_peers::peer_set group_peers::peers(direction which) const {
         // Each group is sorted separately, so its members are merged with those of earlier groups.
         const auto others = static_cast<std::ptrdiff_t>(found.size());
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
-            if (number != number_ &&
-                (watched ? group->lets_see(number_, number) : group->lets_see(number, number_)))
+            if (number != number_ && sees(*group, number))
                 found.push_back(&member.user->peers());
         std::ranges::inplace_merge(found, found.begin() + others, {}, &group_peers::number);
     }

@@ -91,7 +91,8 @@ private:
     void continue_unpause();
     void restart_media();
 
-    void start_media(const channels& line, const srtp_key& own_key, bool ice_controlling);
+    enum class ice_role : uint8_t { controlling, controlled };
+    void start_media(const channels& line, const srtp_key& own_key, ice_role role);
     void initialized(const media_transport& own) override;
     void media_closed() override;
 

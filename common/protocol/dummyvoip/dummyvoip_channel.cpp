@@ -66,7 +66,7 @@ void dummyvoip_channel::line_selected(const packet& selected) {
         channels::decode(call.user_channels ? call.user_channels : call.line_channels);
     channels line = channels::decode(selected);
     if (mode_ == mode::local && choose_coder(line, proposed))
-        start_media(line, proposed.key, true);
+        start_media(line, proposed.key, ice_role::controlling);
 }
 
 // Sends the line the address of the new media channel.
@@ -84,15 +84,14 @@ void dummyvoip_channel::initialized(const media_transport& own) {
     if (agreed) {
         here.key = user.key;
         call->select(here.encode());
-        start_media(line, user.key, false);
+        start_media(line, user.key, ice_role::controlled);
     } else {
         call->line_channels = here.encode();
         call->request_media(channels_command::proposal, call->line_channels);
     }
 }
 
-void dummyvoip_channel::start_media(const channels& line, const srtp_key& own_key,
-                                    bool ice_controlling) {
+void dummyvoip_channel::start_media(const channels& line, const srtp_key& own_key, ice_role role) {
     const coder_entry& chosen = line.coders.front();
     const candidate_section& ice = chosen.coder == coder::t38udp ? line.t38 : line.audio;
     bearer().media_config({.media_type = channel_coder_to_media_coder(chosen.coder),
@@ -104,7 +103,7 @@ void dummyvoip_channel::start_media(const channels& line, const srtp_key& own_ke
                            .xmit_type = static_cast<uint8_t>(chosen.pt),
                            .recv_type = static_cast<uint8_t>(chosen.pt),
                            .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
-                           .ice_controlling = ice_controlling});
+                           .ice_controlling = role == ice_role::controlling});
     media_initialized();
     send_bound(channel_event_init{{.coder = chosen.coder, .frame = chosen.xmit}});
 }

@@ -232,19 +232,19 @@ bool handset_locations::leave(dectmaster_ep& endpoint, context_t radio) {
 
 void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
     const std::string& ipei = endpoint.ipei();
-    const std::vector<context_t>& at = radios_of(ipei);
-    const context_t there = moves_.find(ipei)->second->radio;
-    const auto is_old = [&](context_t each) { return each != there; };
-    const dectmaster_reg* const radio = master_.radios.find_handle(there);
-    if (!radio || std::ranges::any_of(at, is_old))
+    const std::vector<context_t>& known = radios_of(ipei);
+    const context_t new_radio = moves_.find(ipei)->second->radio;
+    const auto is_old = [&](context_t each) { return each != new_radio; };
+    const dectmaster_reg* const radio = master_.radios.find_handle(new_radio);
+    if (!radio || std::ranges::any_of(known, is_old)) // another old radio hasn't confirmed yet
         return;
-    if (at.empty())
-        add(ipei, there);
+    if (known.empty())
+        add(ipei, new_radio);
     confirm(ipei, *radio, roams::yes);
     moves_.erase(ipei);
     register_over_trunk(endpoint, repeated::no);
     endpoint.monitors().notify(&dectmaster_ep_monitor::location_changed);
-    move_calls(endpoint, there);
+    move_calls(endpoint, new_radio);
 }
 
 // Calls that the handset hasn't answered yet also ring at the new radio.

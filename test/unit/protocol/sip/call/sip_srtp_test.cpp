@@ -263,7 +263,7 @@ TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp_and_another_codec
     }
 }
 
-// The other party must not take the stream that the peer has refused for an open one.
+// The peer refuses the stream with SRTP. For the other party, that stream must stay closed.
 TEST(sip_srtp, a_peer_that_still_holds_gives_silence_on_its_own_stream_only) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
