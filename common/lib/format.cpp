@@ -163,6 +163,8 @@ private:
     void print_hex(const directive& d);
     void print_party_number(const directive& d);
     void print_identifier();
+    void print_address(const directive& d);
+    void print_time(const directive& d);
     void print_padded(const directive& d, std::string_view prefix, int zeros,
                       std::string_view body);
     void print_text(const directive& d, std::string_view body, std::string_view sign = {});
@@ -414,12 +416,48 @@ void format_writer::print_identifier() {
     put({area, used});
 }
 
+// A buffer for addresses and times.
+struct short_text {
+    char area[64];
+
+    template <class... Values>
+    std::string_view of(format_for<Values...> format, Values... values) {
+        return {area, lib_snprintf(area, sizeof area, format, values...)};
+    }
+    std::string_view of_ipv4(const uint8_t* b) { return of("%i.%i.%i.%i", b[0], b[1], b[2], b[3]); }
+};
+
+void format_writer::print_address(const directive& d) {
+    const auto* address = pointer<ip_addr>(next_of(format_value::kind::address));
+    if (!address)
+        return print_text_with_sign(d, "NULL");
+    short_text text;
+    if (ip_addr_is_v4_mapped(*address))
+        return print_text_with_sign(d, text.of_ipv4(address->v4_bytes()));
+    text.area[0] = '[';
+    char* end = put_ipv6(text.area + 1, *address);
+    *end = ']';
+    print_text_with_sign(d, d.alternate ? std::string_view(text.area, end + 1)
+                                        : std::string_view(text.area + 1, end));
+}
+
+void format_writer::print_time(const directive& d) {
+    const auto* t = pointer<std::tm>(next_of(format_value::kind::time));
+    if (!t)
+        return print_text_with_sign(d, "NULL");
+    const int month = t->tm_mon + 1;
+    const int year = t->tm_year + 1900;
+    short_text text;
+    print_text_with_sign(d, d.conversion == 'd'
+                                ? text.of("%02i.%02i.%04i-%02i:%02i:%02i", t->tm_mday, month, year,
+                                          t->tm_hour, t->tm_min, t->tm_sec)
+                                : text.of("%04i%02i%02i-%02i%02i%02i", year, month, t->tm_mday,
+                                          t->tm_hour, t->tm_min, t->tm_sec));
+}
+
 void format_writer::print(const directive& d) {
     using kind = format_value::kind;
-    char area[64];
-    auto format_text = [&]<class... Values>(format_for<Values...> format, Values... values) {
-        return std::string_view(area, lib_snprintf(area, sizeof area, format, values...));
-    };
+    short_text text;
     // Without a precision, limits the input.
     const size_t count = d.precision >= 0 ? d.precision : 1024;
 
@@ -446,41 +484,19 @@ void format_writer::print(const directive& d) {
     }
     case 'A': {
         const uint8_t* b = next_bytes(4);
-        return print_text_with_sign(d, b ? format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3])
-                                         : "NULL");
+        return print_text_with_sign(d, b ? text.of_ipv4(b) : "NULL");
     }
-    case 'a': {
-        const auto* address = pointer<ip_addr>(next_of(kind::address));
-        if (!address)
-            return print_text_with_sign(d, "NULL");
-        const uint8_t* b = address->v4_bytes();
-        if (ip_addr_is_v4_mapped(*address))
-            return print_text_with_sign(d, format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3]));
-        area[0] = '[';
-        char* end = put_ipv6(area + 1, *address);
-        *end = ']';
-        return print_text_with_sign(d, d.alternate ? std::string_view(area, end + 1)
-                                                   : std::string_view(area + 1, end));
-    }
+    case 'a':
+        return print_address(d);
     case 'm': {
         const uint8_t* b = next_bytes(6);
         return print_text_with_sign(
-            d, b ? format_text("%02x-%02x-%02x-%02x-%02x-%02x", b[0], b[1], b[2], b[3], b[4], b[5])
+            d, b ? text.of("%02x-%02x-%02x-%02x-%02x-%02x", b[0], b[1], b[2], b[3], b[4], b[5])
                  : "NULL");
     }
     case 'd':
-    case 'D': {
-        const auto* t = pointer<std::tm>(next_of(kind::time));
-        if (!t)
-            return print_text_with_sign(d, "NULL");
-        const int month = t->tm_mon + 1;
-        const int year = t->tm_year + 1900;
-        return print_text_with_sign(
-            d, d.conversion == 'd' ? format_text("%02i.%02i.%04i-%02i:%02i:%02i", t->tm_mday, month,
-                                                 year, t->tm_hour, t->tm_min, t->tm_sec)
-                                   : format_text("%04i%02i%02i-%02i%02i%02i", year, month,
-                                                 t->tm_mday, t->tm_hour, t->tm_min, t->tm_sec));
-    }
+    case 'D':
+        return print_time(d);
     case 'I': {
         const format_value* value = next_of(kind::text);
         const char* id = pointer<char>(value);

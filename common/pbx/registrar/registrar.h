@@ -13,6 +13,7 @@ namespace tarv_os {
 class user_signaling;
 class pbx_api;
 class pbx_sig_info;
+struct admission;
 struct device_record;
 
 class registrar {
@@ -58,6 +59,8 @@ private:
     void on_non_standard_info(ras_event_non_standard_info& e, voip_interface& interface);
     void on_data(ras_event_tarvelonics_data& e, voip_interface& interface);
 
+    void admit(const ras_event_registration& e, voip_interface& interface, const admission& found,
+               pbx_registration* known, bool authenticated);
     void refresh(pbx_registration& registration, pbx_user& user, registered_endpoint endpoint);
     void verify(const pbx_registration& registration, bool unregister = false) const;
     void register_device(pbx_user& user, const device_record& device);

@@ -65,6 +65,15 @@ static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const adm
     return admission::of(pbx, alone).user == found.user;
 }
 
+static void confirm(const ras_event_registration& e, voip_interface& interface,
+                    const pbx_registration& registration) {
+    interface.send_ras(ras_event_registration_confirm{.context = e.context,
+                                                      .reference = registration.reference(),
+                                                      .sig = interface.sig().get(),
+                                                      .alias = registration.aliases(),
+                                                      .verify = e.verify});
+}
+
 // Repeats the admission: there may have been no discovery, or its result may be outdated.
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
@@ -79,20 +88,13 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     const bool admitted = found.user && interface.sig() && (known || !e.verify) &&
                           (found.password.empty() || authenticated || e.addr == in_the_device) &&
                           pbx_.store().admin().access.admits(e.addr, authenticated);
-    const auto confirm = [&](const pbx_registration& registration) {
-        interface.send_ras(ras_event_registration_confirm{.context = e.context,
-                                                          .reference = registration.reference(),
-                                                          .sig = interface.sig().get(),
-                                                          .alias = registration.aliases(),
-                                                          .verify = e.verify});
-    };
     // A stack forgets the calls of an endpoint that must register again under another name or at
     // another PBX, so the endpoint does this after its calls. But a gateway may always have calls,
     // so it moves to another PBX at once.
-    const bool has_calls = known && known->has_calls();
-    if (!ip_addr_is_any(found.elsewhere) && has_calls && known->user().kind() == user_kind::user) {
+    if (!ip_addr_is_any(found.elsewhere) && known && known->has_calls() &&
+        known->user().kind() == user_kind::user) {
         known->verify_after_calls();
-        return confirm(*known);
+        return confirm(e, interface, *known);
     }
     if (!admitted) {
         if (known)
@@ -100,7 +102,11 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
         return interface.send_ras(ras_event_registration_reject{
             .context = e.context, .addr = found.elsewhere, .verify = e.verify});
     }
+    admit(e, interface, found, known, authenticated);
+}
 
+void registrar::admit(const ras_event_registration& e, voip_interface& interface,
+                      const admission& found, pbx_registration* known, bool authenticated) {
     registered_endpoint endpoint{.addr = e.addr,
                                  .port = e.port,
                                  .name = found.name,
@@ -116,12 +122,14 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                                   &interface, interface.sig(), endpoint);
     if (authenticated)
         registration.set_proved_password(found.password);
+    const bool has_calls = known && known->has_calls();
     if (packet aliases = aliases_for(*found.user, e.alias);
         aliases.equal(registration.aliases()) || !has_calls)
         registration.set_aliases(std::move(aliases));
     else
         registration.verify_after_calls();
-    confirm(registration); // before the observers are notified: they may call the endpoint at once
+    // Confirm before the observers are notified: they may call the endpoint at once.
+    confirm(e, interface, registration);
     if (known)
         refresh(registration, *found.user, std::move(endpoint));
     else

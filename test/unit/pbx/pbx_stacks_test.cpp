@@ -307,7 +307,7 @@ TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
     EXPECT_EQ(asked->rerouting.digits(), "20");
 }
 
-// The phone has hung up its request before the busy user is free.
+// The phone's request is a call, which ends before the busy user is free.
 TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
     h323_line &anna = add_phone("anna", "10"), &bob = add_phone("bob", "20"),
               &carl = add_phone("carl", "30");

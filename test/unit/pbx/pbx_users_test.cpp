@@ -374,7 +374,8 @@ TEST(pbx_users, keep_changes_made_while_older_ones_are_read) {
               (std::vector<profile_record>{{1, "work", {{.id = 1, .num = "20"}}}}));
 }
 
-// Only a report tells the guid of a new user, so the written record never equals a report.
+// The directory assigns the guid of a new user, so the record that it reports differs from the one
+// that was written.
 TEST(pbx_users, keep_changes_made_while_a_new_user_is_read) {
     pbx_rig rig;
     user_news anna;

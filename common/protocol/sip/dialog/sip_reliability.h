@@ -11,8 +11,8 @@ class sip_reliability {
 public:
     // ---- Our responses
 
-    // If the peer requires reliable responses, all provisional responses are sent reliably.
-    // Otherwise only those with SDP are, and only if `wanted`.
+    // If the peer requires reliable responses, all provisional responses are sent reliably. If it
+    // only supports them, responses with SDP are sent reliably if `wanted`.
     void read_invite(const SIPMessage& invite, bool wanted);
     // Returns 0 if the response needs no PRACK.
     uint32_t number_for(unsigned code, bool has_description);

@@ -283,7 +283,7 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     EXPECT_FALSE(rig.bob.call());
 }
 
-// Otherwise two SIP phones would hear each other only after six seconds.
+// If the offer didn't wait, two SIP phones would hear each other only after six seconds.
 TEST(pbx_wakeup, the_offer_of_the_phone_waits_for_the_target) {
     office rig;
     rig.put_user("bob", "20", {"<wakeup h='7' num='30'/>"});

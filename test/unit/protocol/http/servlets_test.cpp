@@ -21,7 +21,7 @@ std::string form_file(const std::string& content) {
            content + "\r\n--XY--\r\n";
 }
 
-// The same with another end of the body: a further part, or without the last line end.
+// Returns the form with another end: with a further part, or without the last line end.
 std::string form_file(const std::string& content, const std::string& end) {
     const std::string form = form_file(content);
     return form.substr(0, form.rfind("--XY--")) + end;

@@ -465,7 +465,7 @@ TEST(sip_facility, a_pause_after_our_offer_is_signalled_when_the_peer_has_answer
     }
 }
 
-// Neither hold can be sent before the retrieval. It must not follow later.
+// The new hold ends before it could be signalled, so it must not be signalled later.
 TEST(sip_facility, a_hold_that_waits_ends_with_its_retrieval) {
     for (const bool by_client : {false, true}) {
         SCOPED_TRACE(by_client ? "a client of the peer's user" : "the other party");
@@ -540,7 +540,7 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
-// Its INVITE or its vendor tells that programs can steer the phone.
+// The phone's INVITE, or its vendor, shows that programs can steer the phone.
 TEST(sip_facility, a_phone_that_has_dialled_retrieves_its_own_hold_on_request) {
     for (const std::string headers :
          {"Allow-Events: talk, hold\r\n", "User-Agent: tarvelonics\r\n", ""}) {
@@ -556,7 +556,8 @@ TEST(sip_facility, a_phone_that_has_dialled_retrieves_its_own_hold_on_request) {
     }
 }
 
-// The peer's offer ends the old hold. Otherwise each new hold would get 491, as a repetition of it.
+// The peer's offer ends the old hold. Otherwise each new hold would count as a repetition of it,
+// and get 491.
 TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
     talking_rig rig;
     rig.begin_retrieval();
@@ -773,7 +774,8 @@ TEST(sip_facility, the_call_layer_still_holds_after_the_peer_has_retrieved) {
     }
 }
 
-// A relay may hold with the description of one party, and retrieve with another of that version.
+// A relay may hold with the SDP of one party and retrieve with the SDP of another. Both can have
+// the same version.
 TEST(sip_facility, a_retrieval_with_another_origin_is_no_repetition_of_the_hold) {
     talking_rig rig;
     std::ignore = rig.app.received();
