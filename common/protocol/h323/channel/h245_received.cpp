@@ -176,7 +176,6 @@ void h245_session::h245_dispatch(const h245_open_reject& reject) {
     }
 }
 
-// The old channel may still be closing when the peer ends its pause with new capabilities.
 void h245_session::h245_dispatch(const h245_close_ack& ack) {
     const bool reopens = media.recv_clc_ack(ack.number);
     if (media.own() != logical_channels::own_state::none)

@@ -85,6 +85,7 @@ void h245_session::send_new_coder() {
 // ---- Our channel
 
 void h245_session::open_channel() {
+    media.reopen_if_closing(); // the peer may end its pause before it has acknowledged the closing
     const channels* peer = read_capabilities();
     const uint16_t coder = media.selected().audio.coder;
     if (!peer || media.own() != logical_channels::own_state::none ||

@@ -166,10 +166,14 @@ void logical_channels::close_own() {
     send_clc(own_number_);
 }
 
+void logical_channels::reopen_if_closing() {
+    if (own_ == own_state::closing)
+        own_ = own_state::closing_to_reopen;
+}
+
 void logical_channels::close_all() {
     if (own_ != own_state::none)
-        own_ =
-            sent_channels_.contains(own_number_) ? own_state::closing_to_reopen : own_state::none;
+        own_ = sent_channels_.contains(own_number_) ? own_state::closing : own_state::none;
     for (const auto& [number, closing] : numbers(sent_channels_))
         if (!closing)
             send_clc(number);

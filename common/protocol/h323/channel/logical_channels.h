@@ -64,6 +64,7 @@ public:
     void open_own(const capability_exchange::match& common, uint32_t peer_id);
     void play_music(uint16_t coder);
     void close_own(); // closes our channel if it is in use
+    void reopen_if_closing();
     void close_all();
     // Closes our channels and the stale ones, ahead of the messages that wait for the session.
     void close_all_ahead_of_queue(const channel_numbers& stale);

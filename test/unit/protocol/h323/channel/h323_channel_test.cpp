@@ -567,6 +567,7 @@ TEST_F(h245_session, reopens_a_channel_that_closes_only_after_the_peers_pause) {
     open_as(master);
     peer_sends(h245_open_ack{0});
     peer_sends(h245_capability_set{});
+    EXPECT_TRUE(peer_sends(h245_close_request{0}).empty()); // it is closing already
     open_as(master);
     answer_to<h245_open_ack>(opens(h245_media{coder::g711a, 20}));
     EXPECT_EQ(answer_to<h245_open_channel>(h245_close_ack{0}).media()->coder, coder::g711a);
