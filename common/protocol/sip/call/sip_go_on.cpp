@@ -59,7 +59,7 @@ void sip_go_on(sip_call& call, sip_ended what, const char* handler) {
         call.media.renew_offer_direction();
         call.invites.send_again(sip_reinvite_reason::retrieve);
     }
-    if (call.hold.has_due_pause() && is_free(call))
+    if (call.hold.has_due_pause() && sip_has_paused_media(call) && is_free(call))
         sip_hold_by_pause(call);
     if (call.app_media.keeps_refused_offer())
         call.invites.retry_after(refused_offer_ticks);

@@ -232,7 +232,7 @@ void sip_call_hold::begin_pause() {
 
 void sip_call_hold::end_pause() {
     const direction before = mode();
-    is_paused_ = pause_is_due_ = false;
+    is_paused_ = false;
     app_receives_ = true;
     if (!is_held_by_peer())
         peer_ = peer::accepts;

@@ -465,6 +465,18 @@ TEST(sip_facility, a_pause_after_our_offer_is_signalled_when_the_peer_has_answer
     }
 }
 
+// The call layer's next offer tells the peer of the new media.
+TEST(sip_facility, a_pause_that_ends_before_the_ack_is_not_signalled) {
+    talking_rig rig;
+    rig.peer_offers({}, 6006);
+    rig.app.send_media(app_media(select, 4002));
+    rig.app.channel.send(channel_event_pause{});
+    rig.app.channel.send(channel_event_unpause{});
+    std::ignore = rig.sent();
+    rig.request("ACK");
+    EXPECT_EQ(rig.sent(), "");
+}
+
 // The new hold ends before it could be signalled, so it must not be signalled later.
 TEST(sip_facility, a_hold_that_waits_ends_with_its_retrieval) {
     for (const bool by_client : {false, true}) {
