@@ -35,7 +35,7 @@ public:
 
 private:
     bool follows_answer() const { return order_ == sip_coder_order::of_answer; }
-    bool is_only_video(const coder_entry& offered) const;
+    bool is_video_without_variant(const coder_entry& offered) const;
     bool other_profile(const coder_entry& offered, const coder_entry& answered) const;
     void consider(coder_entry offered, coder_entry answered);
 
@@ -45,8 +45,8 @@ private:
     std::vector<coder_entry> chosen_; // the codecs of the current stream
 };
 
-// True for video that is offered either with or without SRTP, whatever the audio has.
-bool offer_selection::is_only_video(const coder_entry& offered) const {
+// True for a video codec that is offered only with SRTP, or only without.
+bool offer_selection::is_video_without_variant(const coder_entry& offered) const {
     return coder_among(video_coders, offered.coder) &&
            std::ranges::none_of(offer_.record.coders, [&](const coder_entry& other) {
                return other.coder == offered.coder &&
@@ -57,7 +57,7 @@ bool offer_selection::is_only_video(const coder_entry& offered) const {
 // True if the offer has the same audio with and without SRTP, and this entry isn't the variant that
 // the answer accepts.
 bool offer_selection::other_profile(const coder_entry& offered, const coder_entry& answered) const {
-    if (!offer_.srtp_alternatives || is_only_video(offered))
+    if (!offer_.srtp_alternatives || is_video_without_variant(offered))
         return false;
     const bool both_encrypted = offer_.record.key.suite && answer_.key.suite;
     return entry_is_srtp(offered) != (follows_answer() ? both_encrypted : entry_is_srtp(answered));
