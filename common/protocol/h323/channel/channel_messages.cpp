@@ -14,9 +14,8 @@ call_media h323_channel::with_pending(call_media user) {
 h323_media_message h323_channel::setup_faststart(call_media user) {
     if (state_ != state::init)
         return {};
-    const bool asks_for_offer = user.command == channels_command::request;
     h323_media_message setup = fast_connect_.setup(with_pending(std::move(user)));
-    owes_offer_ = asks_for_offer && !has_other_legs_media();
+    owes_offer_ = local_.mode() == media_mode::remote && local_.own().coders.empty();
     state_ = state::fast_start;
     pause_progress();
     return setup;

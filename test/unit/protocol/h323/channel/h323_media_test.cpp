@@ -299,19 +299,25 @@ TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
     }
 }
 
-// If the other leg is a relay or has described its media, H.245 needs no further answer from it.
-TEST(h323_media, a_leg_with_media_that_asks_for_an_offer_gets_a_selection) {
+// A call is placed without an offer if the other leg's SIP phone wants one. A relay then sends a
+// proposal without codecs. A leg that is a relay or has described its media needs no offer.
+TEST(h323_media, only_a_leg_without_media_gets_an_offer) {
     using enum channels_command;
+    const struct {
+        call_media media;
+        channels_command expected;
+    } cases[] = {{{packet_from_type(channels_type::remote), request, -1}, proposal},
+                 {{packet_from_type(channels_type::remote), proposal, -1}, proposal},
+                 {{packet_from_type(channels_type::relay), request, -1}, select},
+                 {app_media(request), select}};
     for (const uint32_t options : {+call_option::h245_tunneling, 0u})
-        for (const call_media& media :
-             {call_media{packet_from_type(channels_type::relay), request, -1},
-              app_media(request)}) {
+        for (const auto& [media, expected] : cases) {
             sip_meets_h323 box(options);
             app_call& leg = box.phone_call(box.trunk.new_call(with_channel::yes));
             leg.send(sig_event_setup{.media = media});
             box.phone_call(box.phone_line.accept())
                 .send(sig_event_conn{.media = {channel_rig::own_media(), select, -1}});
-            EXPECT_EQ(leg.last<sig_event_channels>().media.command, select);
+            EXPECT_EQ(leg.last<sig_event_channels>().media.command, expected);
             hang_up(box.rig, leg, *box.phone);
         }
 }
