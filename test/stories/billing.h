@@ -1,9 +1,8 @@
 // Reads from the call records of a relay who has talked with whom, and for how long.
 //
 // A record with the event "Rel" or "X" ends a conversation, and may come once for each leg. If a
-// user has joined two calls, one of them ends, and its record names the other. There the party that
-// ended the first call was replaced, so the other call's record stands for two conversations or
-// more.
+// user joins two calls, one call ends, and its record names the call that continues. In that call
+// the user is replaced by the other party, so its record stands for two conversations or more.
 #pragma once
 
 #include "common/lib/str.h"

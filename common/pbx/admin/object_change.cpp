@@ -88,12 +88,13 @@ private:
 const char* modification::prepare(const admin_rights& rights) {
     if (const char* error = find_object())
         return error;
-    const pbx_user* in_force = before_ ? pbx_.users().find_user_by_guid(before_->guid) : nullptr;
-    if (before_ && pbx_.store().pending().is_being_deleted(
-                       entry_key(before_->guid, in_force ? in_force->cn() : before_->cn)))
-        return found_by_ == found_by::cn ? invalid_cn : invalid_guid;
-    if (before_)
+    if (before_) {
+        const pbx_user* in_force = pbx_.users().find_user_by_guid(before_->guid);
+        if (pbx_.store().pending().is_being_deleted(
+                entry_key(before_->guid, in_force ? in_force->cn() : before_->cn)))
+            return found_by_ == found_by::cn ? invalid_cn : invalid_guid;
         record_ = in_force ? in_force->next_record() : *before_;
+    }
     update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
     if (before_ && !update_.devices)
         record_.devices = pbx_.store().devices_held(*before_);

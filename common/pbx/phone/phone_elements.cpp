@@ -206,10 +206,10 @@ bool has_same_key(const phone_user_config& config, uint16_t id, const xml_io& xm
 int edit_function_key(phone_user_config& config, phone_edit how, const xml_io& xml,
                       xml_io::index element) {
     const uint32_t id = phone_id_of(xml, element);
-    if (id == phone_config_element::no_id &&
-        (how == phone_edit::merge || how == phone_edit::remove_named)) {
+    const bool means_all_keys = id == phone_config_element::no_id;
+    if (means_all_keys && (how == phone_edit::merge || how == phone_edit::remove_named)) {
         config.keys.clear();
-        return how == phone_edit::remove_named;
+        return how == phone_edit::merge ? 0 : 1;
     }
     if (id > UINT16_MAX)
         return 0;

@@ -53,8 +53,10 @@ bool call_clearing::disconnected(radio_master_leg& leg, sig_event_disc& disc) {
         parts_.conference.end(parts_.legs.active());
         return false;
     }
-    if (place == leg_place::active ? !active_disconnected(leg, disc)
-                                   : !other_disconnected(leg, place, disc))
+    const bool ends_handsets_call = place == leg_place::active
+                                        ? active_disconnected(leg, disc)
+                                        : other_disconnected(leg, place, disc);
+    if (!ends_handsets_call)
         return false;
     const bool has_announcement = disc.in_band_info && !parts_.handset.was_connected();
     if (!has_announcement)

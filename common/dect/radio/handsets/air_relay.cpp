@@ -137,7 +137,7 @@ bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
     // Keeps the registration until the end of this function.
     const auto use = located_.extract(handset.ipei);
     leave_registration(handset.get_reg_ref());
-    if (how == removal::announced || !parts_.radio.air_listener)
+    if (how == removal::by_air_side || !parts_.radio.air_listener)
         return false;
     send_to_air(sig_event_dect_del{handset.reference});
     return true;
@@ -193,7 +193,7 @@ void air_relay::move_handset(dectlocalendpoint& handset, context_t registration)
 void air_relay::remove_handset(dectlocalendpoint& handset) {
     const auto use = located_.extract(handset.ipei); // kept until the handset is removed
     if (!parts_.radio.knows_all_handsets())
-        parts_.users.remove_announced(handset);
+        parts_.users.remove_for_air_side(handset);
 }
 
 bool air_relay::cancel_location(std::string_view ipei, bool with_error) {

@@ -44,8 +44,8 @@ serial* dectlocalusers::log() const {
     return module_ ? module_->log() : nullptr;
 }
 
-void dectlocalusers::remove_announced(dectlocalendpoint& handset) {
-    handsets_.remove(handset, local_users_monitor::removal::announced);
+void dectlocalusers::remove_for_air_side(dectlocalendpoint& handset) {
+    handsets_.remove(handset, local_users_monitor::removal::by_air_side);
 }
 
 // ---- Messages from masters

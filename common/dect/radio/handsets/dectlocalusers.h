@@ -40,8 +40,7 @@ public:
     // unknown one, returns the request for the master.
     std::optional<radio_request> request(const radio_request& wanted);
 
-    // Call when the air side has requested the removal.
-    void remove_announced(dectlocalendpoint& handset);
+    void remove_for_air_side(dectlocalendpoint& handset);
     void release(dectlocalendpoint& handset) { handsets_.release(handset); }
 
     // The next handset after that IPEI that belongs to the registration and isn't deleted.

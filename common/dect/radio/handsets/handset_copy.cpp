@@ -79,7 +79,7 @@ void handset_copy::apply(const users_handsets& received, context_t registration,
         for (const handset_entry& each : received.handsets)
             if (dectlocalendpoint* known = find(each.ipei);
                 known && known->get_reg_ref() == registration)
-                remove(*known, removal::quiet);
+                remove(*known, removal::by_master);
         break;
     case users_command::add_anon: // only masters handle these commands
     case users_command::del_anon:
@@ -161,7 +161,7 @@ void handset_copy::remove_between(const std::string& low, const std::string& hig
     while (handset && (high.empty() || handset->ipei < high)) {
         dectlocalendpoint& gone = *handset;
         handset = next_of(registration, gone.ipei);
-        remove(gone, removal::quiet);
+        remove(gone, removal::by_master);
     }
 }
 

@@ -21,9 +21,8 @@ public:
 
     virtual void handset_added(dectlocalendpoint&) {}
     virtual void handset_changed(dectlocalendpoint&, uint16_t /*handset_change*/) {}
-    // Returning true holds the record until release(). `announced`: the air side asked for the
-    // removal.
-    enum class removal : uint8_t { announced, quiet };
+    enum class removal : uint8_t { by_master, by_air_side };
+    // Returning true holds the record until release().
     virtual bool handset_removed(dectlocalendpoint&, removal) { return false; }
 
     // Send the message to the master of that registration, or to the primary master.

@@ -85,7 +85,8 @@ void interface_setup::use_configured_dns() {
 
 // Servers learned from a lease or a link stay.
 void interface_setup::update_dns(const ethif_config& changed) {
-    if (dns_[0] ? !dns_learned_ && dns_ != configured_dns() : !changed.host_dhcp)
+    const bool is_outdated = !dns_learned_ && dns_ != configured_dns();
+    if (dns_[0] ? is_outdated : !changed.host_dhcp)
         use_configured_dns();
 }
 

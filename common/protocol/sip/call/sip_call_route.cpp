@@ -261,7 +261,8 @@ void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transacti
         source != client.remote().addr && source != client.registration.source().addr;
     // A GRUU remains the same when the phone moves.
     const bool has_gruu = is_gruu(call_.dialog.target());
-    if (has_gruu ? !has_new_source : !has_new_target)
+    const bool has_moved = has_gruu ? has_new_source : has_new_target;
+    if (!has_moved)
         return;
     client.registration.moved();
     // The old connection leads to the peer's former address.
