@@ -469,6 +469,22 @@ TEST(pbx_transfer, a_ringing_phone_shows_the_new_party_at_the_far_end_of_a_line)
     EXPECT_EQ(new_party(*carol), "77");
 }
 
+TEST(pbx_transfer, does_not_name_an_outside_party_after_its_line) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    const auto [anna, outside] = rig.connect(rig.anna, "00555", line);
+    const auto [consultation, bob] = rig.connect(rig.anna, "20", rig.bob);
+    anna->transfer_to(*consultation);
+    EXPECT_EQ(new_party(*bob), "00555");
+    EXPECT_FALSE(bob->last<fty_event_ct_complete>().redirection_info);
+
+    const auto [carol, dora] = rig.connect(rig.carol, "40", rig.add_phone("dora", "40"));
+    dora->transfer_to("00666");
+    line.call()->answer();
+    EXPECT_EQ(new_party(*carol), "00666");
+    EXPECT_FALSE(carol->last<fty_event_ct_complete>().redirection_info);
+}
+
 TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_seconds) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
