@@ -231,8 +231,11 @@ private:
               other.call->own_video());
     }
     // A phone that holds the other one may play music of its own.
-    static void check_hold(const a_talk::side& side, const a_talk::side& other) {
+    void check_hold(const a_talk::side& side, const a_talk::side& other) const {
         const std::string to = side.call->sends_to();
+        const bool by_program = side.holds && side.call->wants == media_direction{};
+        if (by_program && !other.holds && !music_->plays_to(other.call->listens_at()))
+            wrong("hears no music", lib_string("%s held by %s", other.who->name, side.who->name));
         if (!to.empty() && to == other.call->listens_at() && side.call->wants == media_direction{})
             wrong("is heard on hold", lib_string("%s by %s", side.who->name, other.who->name));
     }
@@ -345,6 +348,10 @@ private:
             settle();
         }
         at.call->wants = {};
+        if (habits_.one_in(4)) {
+            tell(lib_string("  %s also moves his audio to another port", who.name));
+            return who.phone->moves(*at.call);
+        }
         who.phone->offer(*at.call);
     }
     // Both hold each other, and retrieve at nearly the same time.

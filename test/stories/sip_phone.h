@@ -87,6 +87,12 @@ public:
         return nullptr;
     }
 
+    bool plays_to(const std::string& listener) const { // true if a call sends audio there
+        return std::ranges::any_of(calls_, [&](const call& each) {
+            return each.at == stage::talks && each.sends_to() == listener;
+        });
+    }
+
     void offer(call& in) { invite(in, true); }
     void ask_for_offer(call& in) { invite(in, false); }
     void moves(call& in) {

@@ -44,6 +44,7 @@ private:
 
     bool has_offered_to_listen() const;
     bool restarts_ice() const;
+    bool resumes_music() const;
     void follow_direction();
     result handle_request();
     result replace_offer();
@@ -222,6 +223,18 @@ bool received_sdp::restarts_ice() const {
     return !app_.record.audio.usr.empty() && !before.empty() && !now.empty() && now != before;
 }
 
+// True if the peer ends its own hold during music on hold, whose source knows of the hold: it has
+// answered "recvonly", which the holding party doesn't. Only an offer can tell the source of the
+// retrieval, because the holding party gets FTY_RETRIEVE_NOTIFY.
+bool received_sdp::resumes_music() const {
+    channels unused;
+    if (direction_ != direction::sendrecv || !call_.hold.is_held_by_peer() ||
+        call_.hold.mode_of_own_hold() != direction::sendonly || app_.sdp.empty())
+        return false;
+    const auto last_answer = sdp::decode(app_.sdp.view(), unused);
+    return last_answer && last_answer->audio_direction() == direction::recvonly;
+}
+
 void received_sdp::follow_direction() {
     if (call_.hold.retrieves_with_offer())
         return;
@@ -245,11 +258,12 @@ void received_sdp::follow_direction() {
         call_.hold.peer_answers(direction_);
         return app_.next_version();
     }
+    const bool other_side_needs_offer = restarts_ice() || resumes_music();
     call_.hold.peer_offers(direction_);
     app_.next_version();
     if (!session_ || peer_.empty() || !channels_equal(record_, descriptions_.agreed))
         return;
-    if (!restarts_ice())
+    if (!other_side_needs_offer)
         news_ = std::min(news_, news::direction);
     peer_.id = session_->id; // a relay may pass on the descriptions of several parties
     if (peer_.version != static_cast<uint64_t>(session_->version)) {

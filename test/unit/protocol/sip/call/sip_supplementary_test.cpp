@@ -552,6 +552,25 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
+// The peer has moved its audio when it held the call. The holding party answers that with
+// "inactive", and a source of music with "recvonly".
+TEST(sip_facility, a_source_of_music_gets_an_offer_when_the_held_peer_ends_its_own_hold) {
+    for (const std::string answer : {"recvonly", "inactive"}) {
+        SCOPED_TRACE(answer);
+        talking_rig rig;
+        rig.app.send_facility(fty_event_hold_notify{});
+        rig.peer_answers("recvonly");
+        rig.peer_offers("sendonly", 6100);
+        rig.app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;a=" + answer, select));
+        rig.request("ACK");
+        std::ignore = rig.app.received();
+        rig.peer_offers("sendrecv", 6100);
+        EXPECT_EQ(rig.app.received(), answer == "recvonly"
+                                          ? "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS"
+                                          : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    }
+}
+
 // The phone's INVITE, or its vendor, shows that programs can steer the phone.
 TEST(sip_facility, a_phone_that_has_dialled_retrieves_its_own_hold_on_request) {
     for (const std::string headers :
