@@ -136,7 +136,7 @@ private:
 
 // Connects the parties of a phone's two calls. Does nothing if the phone can't do this yet: SIP
 // phones must wait until the second party has answered.
-inline void join_parties(fake_call& held, fake_call& second) {
+inline void join_parties(fake_call& held, fake_call& second, std::string_view number = {}) {
     const size_t before = second.events.size();
     second.send_facility(fty_event_ct_identify{});
     run_for(10);
@@ -147,7 +147,8 @@ inline void join_parties(fake_call& held, fake_call& second) {
                 if (const auto* result = each.as<fty_event_ct_identify_result>())
                     id = result->id;
     if (id)
-        held.send_facility(fty_event_ct_initiate{.id = *id});
+        held.send_facility(
+            fty_event_ct_initiate{.id = *id, .rerouting = party_number::from_text(number)});
 }
 
 enum class phone_kind : uint8_t { simulated, udp, tcp, h323 };

@@ -1,13 +1,14 @@
 // People in three nodes of a PBX's number plan, one of whom has only a mobile, and an outside
-// caller. All phones are simulated. They forward, transfer, park and pick up, and some withhold
-// their number. Displays, client programs, lamps, keys and limits of calls must agree with the
-// program's own record of who is connected.
+// caller. They forward, transfer, park and pick up, and some withhold their number. Displays,
+// client programs, lamps, keys and limits of calls must agree with the program's own record of who
+// is connected.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/voip/fty_event.h"
 #include "test/stories/calls_at_pbx.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/display.h"
+#include "test/stories/phone_on_stack.h"
 #include "test/stories/shown_parties.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
@@ -21,12 +22,14 @@ struct member {
     const char* node = "root";
     enum class device : uint8_t { desk_phone, mobile, outside } has = device::desk_phone;
     pbx_phone phone = {};
+    phone_kind kind = phone_kind::simulated;
     std::unique_ptr<client_program> client = {};
     group_lamp lamp = {};
     member* forwards_to = nullptr;
     bool forwards_always = false; // if false, forwards only when busy
 
     bool is_user() const { return has == device::desk_phone; }
+    bool has_sip_phone() const { return kind == phone_kind::udp || kind == phone_kind::tcp; }
 };
 
 class switchboard : public story {
@@ -44,6 +47,8 @@ public:
         rig_.put_entry("max", {{"node", "east"}});
         rig_.put_user("max", "50", {"<fork e164='00171' mobility='mob' hw='cell'/>"});
         watcher_ = rig_.add_account("eve", "60", "", in_team);
+        if (one_in(2))
+            network_.emplace(rig_);
         for (member& each : people_) {
             if (!each.is_user()) {
                 each.phone = line_;
@@ -51,6 +56,8 @@ public:
             }
             rig_.put_entry(each.name, {{"node", each.node}});
             each.phone = rig_.add_account(each.name, each.number, "", in_team);
+            if (network_)
+                network_->give_phone(each, each.kind = one_of(phone_kinds));
             each.client = std::make_unique<client_program>(rig_, each.name);
             each.lamp.call = watcher_.request(dialled_in("root", each.number, each.node),
                                               fty_event_dialog_info_subscribe{});
@@ -124,8 +131,12 @@ private:
         return "";
     }
 
+    // Real phones need some time to exchange messages with the PBX.
+    void messages_arrive() { run_for(network_ ? 10 : 0); }
     void check() {
+        messages_arrive();
         rig_.play_tones();
+        messages_arrive();
         for (a_talk& each : talks_)
             for (const side& at : {each.caller, each.called})
                 if (at.who->is_user())
@@ -178,8 +189,9 @@ private:
         const auto limit = static_cast<uint32_t>(1 + below(2));
         tell(lib_string("%s may have %u calls, and eve calls", who.name, limit));
         sets_limit(who, limit);
-        const fake_call_ptr out = watcher_.dial(dialled_in("root", who.number, who.node)),
-                            in = who.phone.call();
+        const fake_call_ptr out = watcher_.dial(dialled_in("root", who.number, who.node));
+        messages_arrive();
+        const fake_call_ptr in = who.phone.call();
         const bool is_busy = who.is_user() ? busy_with(who) >= limit : !talks_.of(who).empty();
         if (!in != is_busy)
             wrong(in ? "a busy user is called" : "a user seems to be busy", who.name);
@@ -208,7 +220,7 @@ private:
             wrong("believes to be held", names);
         if (at.call->paused())
             wrong("hears nobody", names);
-        if (!talks_.key_reaches_only(at.call, other.call))
+        if (!talks_.key_reaches_only(at.call, other.call, [&] { messages_arrive(); }))
             wrong("a key goes astray", names);
     }
     void check_client_and_lamp(member& who) {
@@ -337,6 +349,7 @@ private:
         return all.empty() || (all.size() == 1 && all[0]->answered && !all[0]->of(who).holds);
     }
     fake_call_ptr rings_at(member& called) {
+        messages_arrive();
         fake_call_ptr call = called.phone.call();
         if (!call)
             wrong("isn't called", called.name);
@@ -416,8 +429,8 @@ private:
         ended.of(who).call->hang_up();
         must_end({ended.caller.call, ended.called.call}, who);
     }
-    static void must_end(std::initializer_list<fake_call_ptr> calls, const member& who) {
-        serial_queue_run();
+    void must_end(std::initializer_list<fake_call_ptr> calls, const member& who) {
+        messages_arrive();
         for (const fake_call_ptr& each : calls)
             if (!each->is_over())
                 wrong("a call doesn't end", who.name);
@@ -463,14 +476,15 @@ private:
         return true;
     }
     void joins(member& who, a_talk& held, a_talk& active) {
-        if (held.peer_of(who).who == active.peer_of(who).who)
+        if (held.peer_of(who).who == active.peer_of(who).who ||
+            (who.has_sip_phone() && !active.answered)) // SIP phones must wait for the answer
             return;
         a_talk first = talks_.take(held), second = talks_.take(active);
         const side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         secret_.notes_sender(first.of(who), one);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
-        mine->transfer_to(*mine_too, dialled_by(who, *other.who));
+        join_parties(*mine, *mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
         if (second.answered) {
             talks_.push_back({one, other, true});
@@ -598,16 +612,29 @@ private:
         const side party = former.peer_of(who);
         tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
                         picker.name));
-        former.of(who).call->send_facility(
-            fty_event_cp_park{.parked_to = {party_number::from_text(dialled_by(who, at))},
-                              .park_position = UINT32_MAX});
+        const std::string place = dialled_by(who, at);
+        if (who.has_sip_phone() || one_in(4))
+            who.client->ask(
+                "call-parkto",
+                {{"id", who.client->calls.begin()->first}, {"number", place}, {"name", ""}});
+        else
+            former.of(who).call->send_facility(fty_event_cp_park{
+                .parked_to = {party_number::from_text(place)}, .park_position = UINT32_MAX});
         must_end({former.of(who).call}, who);
         if (one_in(2))
             time_passes(2);
-        ask_for_call_at(dialled_by(picker, at), picker.phone);
+        fetches_call_at(picker, at);
         const fake_call_ptr in = rings_at(picker);
         in->answer();
         talks_.push_back({party, {&picker, in}, true});
+    }
+    // Moves the call that rings or is parked at a member. SIP phones can't ask for it.
+    void fetches_call_at(const member& who, const member& from) {
+        if (!who.has_sip_phone() && !one_in(4))
+            return ask_for_call_at(dialled_by(who, from), who.phone);
+        user_application app(rig_, who.name);
+        app.call("UserPickup",
+                 app.user + lib_string("<cn>%s</cn><position>-1</position>", from.name));
     }
     void picks_up(member& who, member& from) {
         a_talk* const ringing = talks_.ringing_at(from);
@@ -615,7 +642,7 @@ private:
             return;
         a_talk former = talks_.take(*ringing);
         tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
-        ask_for_call_at(dialled_by(who, from), who.phone);
+        fetches_call_at(who, from);
         const fake_call_ptr in = rings_at(who);
         in->answer();
         must_end({former.called.call}, from);
@@ -645,6 +672,7 @@ private:
     }
 
     client_rig rig_;
+    std::optional<office_network> network_; // if phones have real stacks
     std::unique_ptr<user_application> console_;
     pbx_phone line_, watcher_;
     std::array<member, 6> people_{{{"anna", "10"},
