@@ -28,9 +28,10 @@ void started_relay::read_lines() {
         modman::cmd_cmdline(lib_string("%s %s", module_->instance_name(), line).c_str());
 }
 
-void started_relay::update(std::vector<std::string> lines) {
+void started_relay::update(std::vector<std::string> lines, const std::string& more_options) {
     lines_ = std::move(lines);
-    std::string start_line = lib_string("%s %s", module_->instance_name(), start_line_);
+    std::string start_line =
+        lib_string("%s %s %s", module_->instance_name(), start_line_, more_options);
     module& kind = *module::find("relay");
     kind.update(lib_tokenize(start_line.data(), 100).words, *module_);
     read_lines();

@@ -28,7 +28,8 @@ public:
     started_relay(std::vector<std::string> lines, start how);
     ~started_relay() override;
 
-    void update(std::vector<std::string> lines); // sets a new configuration
+    // Sets a new configuration.
+    void update(std::vector<std::string> lines, const std::string& more_options = {});
     const std::vector<std::string>& lines() const { return lines_; }
     // Returns the relay's answer to a command. Options that the command writes are stored in the
     // configuration lines, and "activate" updates the relay.

@@ -58,6 +58,11 @@ void h323_gk_user::on_stop(ras_event_stop&) {
 
 void h323_gk_user::on_set_id(ras_event_set_gk_id& e) {
     id_ = {str::latin1_to_ucs2(e.gk_id.view())};
+    for (h323_ras_client& client : clients_) {
+        const ucs2_text& wanted = client.request().gatekeeper_id;
+        if (wanted && !serves(wanted))
+            verify(client, {.unregister = true, .info = "Gatekeeper changed"});
+    }
 }
 
 // ---- Questions to the call layer

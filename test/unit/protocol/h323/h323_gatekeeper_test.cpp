@@ -163,6 +163,20 @@ TEST_F(h323_gatekeeper, a_registration_is_verified) {
     EXPECT_EQ(first.received(), "RAS_UNREGISTRATION");
 }
 
+TEST_F(h323_gatekeeper, an_endpoint_leaves_if_the_gatekeeper_it_has_named_is_renamed) {
+    for (const char16_t* wanted : {u"", u"branch@first"}) {
+        ras_peer own(a.tcp, *wanted ? 3001 : 3000, gatekeeper);
+        ras::registration_request rrq = own.rrq("anna");
+        rrq.gatekeeper_id = {wanted};
+        own.send(1, rrq);
+        first.send(ras_event_set_gk_id{"first"});
+        EXPECT_EQ(wire(), "RRQ RCF");
+        first.send(ras_event_set_gk_id{"new"});
+        EXPECT_EQ(wire(), *wanted ? "URQ" : "");
+        first.send(ras_event_set_gk_id{"first"});
+    }
+}
+
 TEST_F(h323_gatekeeper, a_user_is_notified_of_an_endpoint_that_left_before_its_confirm) {
     first.line = nullptr;
     phone.send(1, phone.rrq("anna"));
