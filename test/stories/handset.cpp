@@ -252,7 +252,9 @@ private:
             held_ = std::exchange(active_, other);
             return rig_.wait(100);
         case 4:
-            return other ? is_sent_to(*other) : void();
+            if (other)
+                is_sent_to(*other);
+            return;
         case 5:
             return held_ ? changes_calls() : ends_active();
         case 6:

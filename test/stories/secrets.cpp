@@ -191,7 +191,7 @@ private:
         for (discreet_person& each : people_)
             while (const fake_call_ptr call = each.phone.call()) {
                 tell(lib_string("%s's phone rings", each.name));
-                calls_.push_back({&each, call, true});
+                calls_.push_back({.who = &each, .call = call, .rings = true});
                 call->alert();
             }
     }

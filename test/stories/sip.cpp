@@ -246,16 +246,23 @@ private:
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
                *ringing = talks_.ringing_at(who);
         sip_user& other = one_of(people_);
-        if (ringing && !active)
-            return one_in(3) ? void() : answers(*ringing);
-        if (!active && one_in(2) && &other != &who && talks_.of(other).empty())
+        const bool is_other_free = &other != &who && talks_.of(other).empty();
+        if (ringing && !active) {
+            if (!one_in(3))
+                answers(*ringing);
+            return;
+        }
+        if (!active && one_in(2) && is_other_free)
             return calls(who, other);
         if (held && !active)
             return retrieves(who, *held);
         if (!active || !active->answered || !active->of(who).call->is_settled())
             return;
-        if (held)
-            return one_in(2) ? joins(who, *held, *active) : void();
+        if (held) {
+            if (one_in(2))
+                joins(who, *held, *active);
+            return;
+        }
         switch (below(10)) {
         case 0:
             return hangs_up(who, *active);
@@ -263,8 +270,9 @@ private:
         case 2:
             return holds(who, *active);
         case 3:
-            return &other != &who && talks_.of(other).empty() ? transfers_to(who, *active, other)
-                                                              : void();
+            if (is_other_free)
+                transfers_to(who, *active, other);
+            return;
         case 4:
             tell(lib_string("%s asks for an offer", who.name));
             return who.phone->ask_for_offer(*active->of(who).call);
@@ -273,7 +281,9 @@ private:
             tell(lib_string("%s moves his audio to another port", who.name));
             return who.phone->moves(*active->of(who).call);
         case 7:
-            return active->is_held() ? void() : both_hold(active->of(who), active->peer_of(who));
+            if (!active->is_held())
+                both_hold(active->of(who), active->peer_of(who));
+            return;
         default:
             tell(lib_string("%s offers the same again", who.name));
             return who.phone->offer(*active->of(who).call);

@@ -362,15 +362,18 @@ private:
         const std::string cseq = message.header("CSeq");
         const bool is_awaited = sip_sent{in.asked.message}.header("CSeq") == cseq;
         if (code < 200) {
-            in.asked.due = is_awaited ? INT_MAX : in.asked.due;
+            if (is_awaited)
+                in.asked.due = INT_MAX;
             return;
         }
         if (is_awaited)
             in.asked = {};
         if (is_awaited && takes_challenge(message))
             return asks_again(in, message);
-        if (cseq.ends_with("INVITE"))
-            in.acks.contains(cseq) ? send(in.acks[cseq]) : on_answer(in, message, code);
+        if (in.acks.contains(cseq)) // the response was repeated
+            send(in.acks[cseq]);
+        else if (cseq.ends_with("INVITE"))
+            on_answer(in, message, code);
     }
     void asks_again(call& in, const sip_sent& refusal) {
         if (refusal.header("CSeq").ends_with("INVITE")) {
@@ -391,14 +394,15 @@ private:
                 answer.body = in.answer(sdp_description(message.body()));
         }
         send(in.acks[message.header("CSeq")] = in.peer.request("ACK", answer));
-        if (in.at == stage::over)
-            code == 200 ? ask(in, "BYE") : void();
-        else if (code == 200)
+        if (in.at == stage::over) {
+            if (code == 200)
+                ask(in, "BYE");
+        } else if (code == 200)
             in.at = stage::talks;
         else if (in.at == stage::calls)
             in.at = stage::over;
         else if (code == 491 || code == 504) // glare, or the third party answered too slowly
-            invite_later(in, in.offers, 10 + static_cast<int>(in.peer.cseq * 37 % 100)); // random
+            invite_later(in, in.offers, 10 + static_cast<int>(in.peer.cseq * 37 % 100)); // varies
         else
             wrong("SIP: new media are refused", name_ + " gets " + message.line());
     }

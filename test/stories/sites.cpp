@@ -196,24 +196,30 @@ private:
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
                *ringing = talks_.ringing_at(who);
         site_member& other = one_of(people_);
-        if (ringing && !active && one_in(5) && &other != &who && talks_.of(other).empty() &&
-            ringing->caller.who != &other)
-            return deflects(*ringing, other);
-        if (ringing && !active)
-            return one_in(3) ? void() : answers(*ringing);
-        if (!active && !ringing && !held && one_in(3))
+        const bool is_other_free = &other != &who && talks_.of(other).empty();
+        if (ringing && !active) {
+            if (one_in(5) && is_other_free && ringing->caller.who != &other)
+                deflects(*ringing, other);
+            else if (!one_in(3))
+                answers(*ringing);
+            return;
+        }
+        if (!active && !held && one_in(3))
             for (site_member& from : people_)
                 if (from.pbx == who.pbx && &from != &who)
                     if (a_talk* there = talks_.ringing_at(from); there && there->caller.who != &who)
                         return picks_up(who, from, *there);
-        if (!active && !ringing && &other != &who && talks_.of(other).empty() && one_in(2))
+        if (!active && is_other_free && one_in(2))
             return calls(who, other);
         if (held && !active)
             return retrieves(who, *held);
         if (!active || active->peer_of(who).holds)
             return;
-        if (held)
-            return one_in(2) ? joins(who, *held, *active) : void();
+        if (held) {
+            if (one_in(2))
+                joins(who, *held, *active);
+            return;
+        }
         if (!active->answered)
             return;
         switch (below(9)) {
@@ -221,18 +227,19 @@ private:
         case 5:
             return parks(who, *active, other);
         case 6:
-            return &other != &who && talks_.of(other).empty()
-                       ? transfers_by_client(who, *active, other)
-                       : void();
+            if (is_other_free)
+                transfers_by_client(who, *active, other);
+            return;
         case 7:
-            return &other != &who && talks_.of(other).empty()
-                       ? fails_to_transfer(who, *active, other)
-                       : void();
+            if (is_other_free)
+                fails_to_transfer(who, *active, other);
+            return;
         case 0:
             return hangs_up(who, *active);
         case 1:
-            return &other != &who && talks_.of(other).empty() ? transfers_to(who, *active, other)
-                                                              : void();
+            if (is_other_free)
+                transfers_to(who, *active, other);
+            return;
         default:
             return holds(who, *active);
         }

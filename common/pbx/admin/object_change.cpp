@@ -123,7 +123,8 @@ const char* modification::find_object() {
         found_by_ = found_by::cn;
         own_cn_ = update_.cn.value_or("");
         before_ = pbx_.store().latest(own_cn_);
-        return !before_ && text[0] == '*' && update_.cn ? invalid_cn : nullptr;
+        const bool may_create = text.starts_with('?') || !update_.cn;
+        return before_ || may_create ? nullptr : invalid_cn;
     }
     if (!text.empty())
         found_by_ = found_by::guid;

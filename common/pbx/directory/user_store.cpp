@@ -38,7 +38,11 @@ std::string key_of(const pbx_user& user) {
 
 template <class... Requests>
 void set_request_context(event& request, context_t context) {
-    ((request.is<Requests>() ? void(request.as<Requests>()->context = context) : void()), ...);
+    const auto set = [&](auto* found) {
+        if (found)
+            found->context = context;
+    };
+    (set(request.as<Requests>()), ...);
 }
 
 } // namespace

@@ -130,20 +130,23 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, rout
         caller().links().set_peer(peer_before);
     const pbx_connector_api* const peer = caller().links().peer();
     const bool has_new_peer = peer && peer != peer_before;
-    if (has_new_peer && peer_before)
+    if (!*taken && !has_new_peer)
+        return route_result{cause.empty() ? cause_ie::of(cause_normal_unspecified) : cause};
+    if (!has_new_peer)
+        return route_result::placed();
+
+    if (peer_before)
         end_hold(*peer_before, &caller());
-    if (has_new_peer && caller().state().was_connected())
+    if (caller().state().was_connected())
         party_found(caller());
-    if (has_new_peer && is_transferred) {
-        caller().parties().remote = object.address();
-        caller().parties().remote.set_number(
-            number_seen_by(*peer, routed.setup.cdpn, caller().user()));
-        caller().parties().remote.h323 = routed.setup.dest_email;
+    if (is_transferred) {
+        endpoint_addr& remote = caller().parties().remote;
+        remote = object.address();
+        remote.set_number(number_seen_by(*peer, routed.setup.cdpn, caller().user()));
+        remote.h323 = routed.setup.dest_email;
         caller().state().report_new_party();
     }
-    if (*taken || has_new_peer)
-        return route_result::placed();
-    return route_result{cause.empty() ? cause_ie::of(cause_normal_unspecified) : cause};
+    return route_result::placed();
 }
 
 // ---- Diversions

@@ -18,7 +18,7 @@ public:
 
     explicit http_auth(const ip_addr& server); // draws a random client nonce
 
-    state now() const { return state_; }
+    state progress() const { return state_; }
     void begin_request();
     void probe_passed(); // the PUT itself follows, without credentials
     void succeeded();

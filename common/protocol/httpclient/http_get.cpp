@@ -175,7 +175,7 @@ void http_get::on_send_result(socket_event_send_result&) {
     if (upload_.held)
         return send_held();
     // A request that may have to be repeated with a password isn't reported as sent yet.
-    const http_auth::state auth = auth_.now();
+    const http_auth::state auth = auth_.progress();
     const bool may_repeat = auth == http_auth::state::resent ||
                             (auth == http_auth::state::none && request_->asked.username);
     if (request_->mode != body_mode::other || !may_repeat)

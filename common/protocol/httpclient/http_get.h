@@ -56,7 +56,7 @@ private:
     void release_socket();
     void finish(uint32_t error);
     void log(std::string_view what) const;
-    bool is_repeating() const { return auth_.now() == http_auth::state::must_resend; }
+    bool is_repeating() const { return auth_.progress() == http_auth::state::must_resend; }
     // True if a chunked body would end early here. The user couldn't notice, because a chunked body
     // has no announced length.
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }

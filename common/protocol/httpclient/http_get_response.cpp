@@ -139,7 +139,7 @@ void http_get::authenticate(const http_response_head& head) {
         auth_.succeeded();
     if (response_.status != 401)
         return;
-    const auto before = auth_.now();
+    const auto before = auth_.progress();
     const bool can_repeat = upload_.probing || (!request_->is_streamed() && !upload_.streamed);
     if (const char* failure = auth_.challenged(*request_, can_repeat))
         log(lib_string("authentication %s auth-state=%u", failure, before));

@@ -20,7 +20,11 @@ void drop_rtp_dtmf(event& e) {
 
 template <class... E>
 static void drop_display_of(event& e) {
-    ((e.is<E>() ? void(e.as<E>()->display = {}) : void()), ...);
+    const auto drop = [](auto* found) {
+        if (found)
+            found->display = {};
+    };
+    (drop(e.as<E>()), ...);
 }
 
 void drop_display(event& e) {

@@ -151,10 +151,11 @@ bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup
 bool offered_calls::prepare_for_pbx(offered& call, dectmaster_ep& endpoint) {
     sig_event_setup& setup = call.setup;
     setup.clear_addresses();
-    if (master_.trunk_mode() && !choose_trunk(endpoint, setup) && call.has_media())
-        return false;
+    const bool has_trunk = !master_.trunk_mode() || choose_trunk(endpoint, setup);
     if (!call.has_media())
         return true;
+    if (!has_trunk)
+        return false;
     if (!master_.options.allow_rtp_dtmf && setup.media.channels)
         drop_rtp_dtmf(setup.media.channels);
     constexpr uint8_t telephony[] = {0x91, 0x81};

@@ -242,10 +242,10 @@ void master_endpoints::close(std::unique_ptr<dectmaster_ep> endpoint) {
         closing_[gone.context()] = std::move(endpoint);
         return;
     }
-    bury(std::move(endpoint));
+    remove_closed(std::move(endpoint));
 }
 
-void master_endpoints::bury(std::unique_ptr<dectmaster_ep> endpoint) {
+void master_endpoints::remove_closed(std::unique_ptr<dectmaster_ep> endpoint) {
     for (const auto& call : endpoint->pbx().dummy_calls())
         dummy_calls_.erase(call.get());
     by_context_.erase(endpoint->context());
@@ -260,7 +260,7 @@ void master_endpoints::pbx_event(context_t context, serial* sender, event& e) {
         return;
     if (at->state() == ep_state::closing) {
         if (at->pbx().closing_event(sender, e))
-            bury(std::move(closing_.extract(context).mapped()));
+            remove_closed(std::move(closing_.extract(context).mapped()));
     } else if (auto* setup = e.as<sig_event_setup>()) {
         master_.incoming.offer(*at, sender, *setup);
     } else if (const auto* up = e.as<ras_event_registration_up>()) {

@@ -61,7 +61,7 @@ private:
     // Keeps the endpoint until its registration has ended.
     void close(std::unique_ptr<dectmaster_ep> endpoint);
     void forget(std::unique_ptr<dectmaster_ep> endpoint);
-    void bury(std::unique_ptr<dectmaster_ep> endpoint);
+    void remove_closed(std::unique_ptr<dectmaster_ep> endpoint);
 
     void emergency_changed();
     void on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up);

@@ -52,7 +52,7 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
 h323_media_message h323_channel::complete_message(h323_media_message message) {
     const h323_media_settings settings = call_.media_settings();
     const h323_peer_media* peer = call_.peer_media();
-    h245_address();
+    start_h245();
     message.fast_connect_refused =
         (fast_connect_.is_refused() || !settings.fast_start) && !settings.plain_peer;
     if (!(peer && peer->tunneling && settings.tunneling))
@@ -95,7 +95,7 @@ call_media h323_channel::message_received(h323_media_message message) {
         result = fast_connect_.proposal();
 
     session_.transit.set_other_leg_unaware(static_cast<bool>(result.channels));
-    h245_address();
+    start_h245();
     h245_arrived(std::move(tunneled));
     session_.transit.set_other_leg_unaware(false);
     return result;
@@ -103,7 +103,7 @@ call_media h323_channel::message_received(h323_media_message message) {
 
 // ---- H.245, which waits for the end of fast start
 
-void h323_channel::h245_address() {
+void h323_channel::start_h245() {
     const h323_peer_media* peer = call_.peer_media();
     if (!peer || state_ != state::agreeing || fast_connect_.awaits_answer() ||
         session_.transport.is_up() || close_requested_)

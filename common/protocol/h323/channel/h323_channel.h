@@ -106,7 +106,7 @@ private:
     // Defined in channel_messages.cpp.
     call_media with_pending(call_media user);
     h323_media_message complete_message(h323_media_message message);
-    void h245_address(); // starts H.245 if the peer has named an address or supports tunnelling
+    void start_h245(); // if the peer has named an address or supports tunnelling
     void h245_up();
     bool lacks_h245() const;
     void h245_arrived(packet_list messages);

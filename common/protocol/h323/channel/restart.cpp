@@ -86,7 +86,7 @@ void h323_channel::finish_local_restart() {
     if (!session_.has_efc()) {
         fast_connect_.forget_proposal();
         agree(phase::opening);
-        return lacks_h245() ? fast_connect_.resume_answer() : h245_address();
+        return lacks_h245() ? fast_connect_.resume_answer() : start_h245();
     }
     agree(phase::efc);
     fast_connect_.restart(command);
@@ -108,7 +108,7 @@ void h323_channel::remote_restart() {
         end_start(start_result::ready);
     } else if (!session_.has_efc()) {
         agree(has_coders ? phase::opening : phase::waiting);
-        h245_address();
+        start_h245();
         seek_offer();
     } else {
         agree(phase::efc);

@@ -72,7 +72,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
 void received_invite::invite_for_existing_call(sip_call& call) {
     call.route.set_last_source(tas_.source_addr());
     sip_call_invites& open = call.invites;
-    // Our re-INVITE that waits to be sent again. Each question to the timer counts in a script.
+    // Our re-INVITE that waits to be sent again. Scripts expect only one query of its timer.
     const sip_tac_invite* refused = open.sent() && open.awaits_retry() ? open.sent() : nullptr;
     if (repeats_former_hold(call, refused))
         return reject(491);
