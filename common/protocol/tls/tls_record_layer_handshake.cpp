@@ -117,7 +117,8 @@ void tls_record_layer::recv_client_hello(const packet& body) {
         return;
     }
     write_handshake(context_.write_server_hello(), tls_message::server_hello);
-    write_handshake(context_.write_certificate(own_certificates()), tls_message::certificate);
+    sent_certificates_ = own_certificates();
+    write_handshake(context_.write_certificate(sent_certificates_), tls_message::certificate);
     if (has_option(socket_option::tls_mutual))
         write_handshake(context_.write_certificate_request(), tls_message::certificate_request);
     write_handshake(tls_write_server_hello_done(), tls_message::server_hello_done, flush::now);
@@ -152,12 +153,9 @@ certificate_chain tls_record_layer::own_certificates() {
     return domain ? store->get_domain_cert(domain.c_str()) : store->get_device_cert();
 }
 
-rsa_private_key tls_record_layer::own_key() {
+rsa_private_key tls_record_layer::own_key(const certificate_chain& sent) {
     certificate_manager* store = provider_.certificates();
-    if (!store)
-        return {};
-    const text& domain = context_.domain;
-    return domain ? store->get_domain_key(domain.c_str()) : store->get_device_key();
+    return store ? store->key_of(sent, context_.domain) : rsa_private_key();
 }
 
 x509_result tls_record_layer::verify_peer_certificate() {
@@ -236,7 +234,7 @@ void tls_record_layer::recv_server_hello_done(const packet& body) {
         return send_alert(tls_alert::handshake_failure);
     write_handshake(std::move(secret), tls_message::client_key_exchange);
     if (!own.empty()) {
-        packet signature = context_.write_certificate_verify(own_key());
+        packet signature = context_.write_certificate_verify(own_key(own));
         if (!signature)
             return send_alert(tls_alert::handshake_failure);
         write_handshake(std::move(signature), tls_message::certificate_verify);
@@ -250,7 +248,8 @@ void tls_record_layer::recv_server_hello_done(const packet& body) {
 void tls_record_layer::recv_client_key_exchange(packet body) {
     if (awaited_ != awaited::key_exchange)
         return send_alert(tls_alert::unexpected_message);
-    if (!context_.read_client_key_exchange(std::move(body), own_key()))
+    if (!context_.read_client_key_exchange(std::move(body),
+                                           own_key(std::exchange(sent_certificates_, {}))))
         return send_alert(tls_alert::decode_error);
     awaited_ = awaited::change_cipher_spec;
 }
