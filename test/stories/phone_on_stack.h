@@ -175,8 +175,10 @@ public:
                                 sent.to.port, sent.data.str()));
                 return datagram_fate::arrives;
             };
-        pbx.phones().coders = {coder::g711a}; // simulated phones must agree on media with real ones
-        pbx.phones().has_media = true;
+        for (fake_signaling* simulated : {&pbx.phones(), &pbx.tones()}) {
+            simulated->coders = {coder::g711a}; // they must agree on media with real phones
+            simulated->has_media = true;
+        }
         run_for(ticks_per_second);
     }
 

@@ -90,7 +90,7 @@ bool sip_app_command::offers_silence() const {
 // The peer is changing a session, and waits for our part of it.
 bool sip_app_command::peer_awaits_media() const {
     const sip_call_invites& open = call_.invites;
-    return !descriptions_.before.app.empty() &&
+    return (exchange_.is(app_must_answer) || !descriptions_.before.app.empty()) &&
            (sip_is_unanswered(open.modifying()) || open.update() ||
             (open.sent() && sip_awaits_ack(*open.sent())));
 }

@@ -469,6 +469,16 @@ TEST(sip_outgoing, a_release_before_the_ack_sends_a_bye) {
     EXPECT_EQ(rig.sent(), "ACK BYE");
 }
 
+// The other party holds the call, without music.
+TEST(sip_outgoing, a_callee_gets_silence_at_once_if_the_call_layer_has_no_media) {
+    outgoing_rig rig;
+    app_call& app = rig.call_out("100", app_media(request));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    app.send_media({.command = close});
+    ASSERT_EQ(rig.sent(), "ACK");
+    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 9 "));
+}
+
 TEST(sip_outgoing, a_second_phone_that_answers_behind_a_forking_proxy_gets_a_bye) {
     for (const sip_protocol protocol : {sip_protocol::udp, sip_protocol::tcp}) {
         sip_rig rig({}, protocol);
