@@ -120,14 +120,6 @@ static bool answers_for_another(const pbx_connector_api& leg, const pbx_connecto
            dialled_by(*caller.user(), dialled.number, dialled.h323).object != leg.user();
 }
 
-// True if the leg's party is outside, and has no name but that of its line.
-static bool has_name_of_line(const pbx_connector_api& leg) {
-    const endpoint_addr& party = leg.parties().own;
-    return leg.user() && leg.user()->kind() == user_kind::gateway &&
-           party.cn == leg.user()->address().cn &&
-           party.number.digits() != leg.user()->address().number.digits();
-}
-
 void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_conn& conn) {
     const pbx_user* user = leg.user();
     if (!user || user->kind() == user_kind::gateway) {
@@ -153,11 +145,11 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
     }
     if (answers_for_another(leg, caller))
         caller.state().note_new_party();
-    // Only a caller who has dialled the line sees its name. After a transfer it would mislead.
-    const bool no_name = leg.marks().no_name || has_name_of_line(leg);
-    leg.marks().no_name |= no_name && caller.state().was_connected();
-    const endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());
-    leg.marks().no_name = no_name;
+    endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());
+    if (!caller.state().was_connected() && !leg.marks().no_name) { // has dialled this user or line
+        shown.cn = leg.parties().own.cn;
+        shown.dn = leg.parties().own.dn;
+    }
     if (conn.cn)
         conn.cn = shown.number;
     if (conn.conf_id)
