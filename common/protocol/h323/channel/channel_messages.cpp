@@ -37,6 +37,7 @@ h323_media_message h323_channel::local_channels(call_media user) {
 }
 
 h323_media_message h323_channel::user_channels_command(call_media user) {
+    owes_offer_ = user.command == channels_command::request;
     if (state_ == state::init)
         return local_channels(std::move(user));
     if (session_.uses_efc() || local_.is_transit()) {

@@ -96,7 +96,6 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
-    owes_offer_ = user.command == request;
     if (unpause_.done && !local_.read(user.channels).coders.empty()) {
         local_.set_own(user.channels); // used as soon as the old media have closed
         return true;
@@ -149,7 +148,7 @@ bool h323_channel::follow_answer(const call_media& user) {
 // gives its address only when a channel to it opens. So this opens one, in a codec of the peer. The
 // peer's own channel waits for the other leg's answer.
 void h323_channel::seek_offer() {
-    if (!owes_offer_ || session_.where() != phase::waiting || local_.mode() != media_mode::remote ||
+    if (!owes_offer_ || session_.where() > phase::opening || local_.mode() != media_mode::remote ||
         !local_.own().coders.empty())
         return;
     const channels* peer = session_.read_capabilities();

@@ -183,6 +183,30 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
             }
 }
 
+// A conference at another PBX answers, and requests an offer, before Anna's call is joined with it.
+TEST(h323_unpause, a_party_that_has_requested_an_offer_early_still_gets_one) {
+    for (const auto& caller : phone_kinds) {
+        SCOPED_TRACE(caller.name);
+        two_calls box(caller.settings, phone_kinds[0].settings);
+        box.rig.answers_with(box.in, box.rig.own_media());
+        box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+        box.bert.logic = [&](event& e) {
+            if (!e.is<leg::heard_event>())
+                return;
+            box.bert.order(leg::connect,
+                           {packet_from_type(channels_type::remote), channels_command::select});
+            box.bert.order(leg::channels_facility, {.command = channels_command::request});
+        };
+        box.out.tell(channel_event_pause{});
+        box.out.order(leg::setup, {});
+        serial_queue_run();
+        box.move_media(move::transit);
+        const call_media& offer = box.bert.heard.last<sig_event_channels>().media;
+        EXPECT_EQ(offer.command, channels_command::proposal);
+        EXPECT_EQ(first_port_of(offer), box.anna.receives_at().port);
+    }
+}
+
 // Bert's phone can't be notified of new media, and keeps the media of its answer.
 TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
     for (const auto& caller : {phone_kinds[0], phone_kinds[1]}) {
