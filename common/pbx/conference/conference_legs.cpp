@@ -138,6 +138,7 @@ void pbx_conference_mcu_call::trace(const char* what, const event* e) const {
 
 bool pbx_conference_mcu_call::place(const pbx_registration& device, const endpoint_addr& caller,
                                     packet offer) {
+    caller_at_ = place_in(offer);
     sig_event_setup setup = new_setup(std::move(offer));
     setup.cdpn = share_.now == mcu_share::state::connected ? share_.connected : share_.to_dial;
     setup.source_email = caller.h323;
@@ -176,6 +177,12 @@ void pbx_conference_mcu_call::channel_xmit(event e) {
         notify_owner(e);
 }
 
+pbx_conference_mcu_call::media_place pbx_conference_mcu_call::place_in(const packet& media) {
+    const channels record = channels::decode(media);
+    return record.coders.empty() ? media_place()
+                                 : media_place(record.coders[0].addr, record.coders[0].port);
+}
+
 void pbx_conference_mcu_call::reoffer(packet offer) {
     if (!is(channel_state::none))
         send_channels(channel_state::none, channels_command::proposal, std::move(offer));
@@ -189,11 +196,16 @@ void pbx_conference_mcu_call::request_offer() {
 void pbx_conference_mcu_call::select(packet selection) {
     if (is(channel_state::offered))
         send_channels(channel_state::selected, channels_command::select, std::move(selection));
+    else if (const media_place now = place_in(selection);
+             is(channel_state::selected) && now.second && now != caller_at_)
+        reoffer(std::move(selection));
 }
 
 void pbx_conference_mcu_call::send_channels(channel_state next, channels_command command,
                                             packet channels) {
     channel_state_ = next;
+    if (channels)
+        caller_at_ = place_in(channels);
     if (pbx_connector_api* far = links().far_leg())
         media().join(*far);
     to_far_leg(sig_event_channels{.media = {std::move(channels), command, -1}});

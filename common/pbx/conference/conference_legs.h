@@ -85,7 +85,7 @@ public:
     // step.
     void reoffer(packet offer);
     void request_offer();
-    void select(packet selection);
+    void select(packet selection); // becomes an offer if the caller's media have moved
 
     std::string dump() const;
 
@@ -95,12 +95,16 @@ private:
     void channel_xmit(event e) override;
     void store_media(event& e) override;
     void trace(const char* what, const event* e = nullptr) const override;
+
+    using media_place = std::pair<ip_addr, uint16_t>;
+    static media_place place_in(const packet& media); // address and port of the first codec
     void send_channels(channel_state next, channels_command command, packet channels);
 
     const conference_rooms::room_ptr room_;
     mcu_share& share_;
     packet offer_;
     packet selection_;
+    media_place caller_at_; // the caller's address for media that the device knows
     channel_state channel_state_ = channel_state::none;
 };
 

@@ -172,7 +172,7 @@ TEST(pbx_conference, the_second_caller_is_not_answered_without_audio) {
 }
 
 // After a transfer at another PBX, another phone has taken the caller's place.
-TEST(pbx_conference, sends_a_reconnected_caller_the_address_of_the_mcu) {
+TEST(pbx_conference, exchanges_new_addresses_between_a_reconnected_caller_and_the_mcu) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512");
@@ -187,6 +187,16 @@ TEST(pbx_conference, sends_a_reconnected_caller_the_address_of_the_mcu) {
     const call_media& offer = anna.call->last<sig_event_channels>().media;
     EXPECT_EQ(offer.command, channels_command::proposal);
     EXPECT_EQ(first_port_of(offer), 6002);
+
+    // An H.323 phone without extended fast connect selects its media again, without an offer.
+    for (const auto& [port, to_mcu] : {std::pair(4000, channels_command::select),
+                                       {4000, channels_command::select},
+                                       {4002, channels_command::proposal}}) {
+        anna.call->send(sig_event_channels{.media = app_media(channels_command::select, port)});
+        const call_media& told = there->last<sig_event_channels>().media;
+        EXPECT_EQ(told.command, to_mcu);
+        EXPECT_EQ(first_port_of(told), port);
+    }
 }
 
 TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_conference) {
