@@ -138,6 +138,9 @@ bool h245_session::pause(uint16_t music_coder) {
         media.end_relaying();
         music_coder_ = music_coder;
         reopen_pending();
+    } else if (phase_ == phase::paused) { // the other leg's peer may not have closed all yet
+        media.close_all();
+        media.end_relaying();
     }
     return false;
 }

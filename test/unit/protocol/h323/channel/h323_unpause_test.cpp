@@ -183,6 +183,26 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
             }
 }
 
+// Anna holds the call while the device redirects it. The new party must hear her when she
+// retrieves.
+TEST(h323_unpause, a_call_redirected_on_hold_is_connected_when_the_phone_retrieves_it) {
+    using enum move;
+    for (const auto& caller : phone_kinds)
+        for (const auto& called : phone_kinds)
+            for (const move how : {transit, relay, local}) {
+                SCOPED_TRACE(lib_string("%s calls %s", caller.name, called.name));
+                two_calls box(caller.settings, called.settings);
+                box.call(transit);
+                box.anna.tell(channel_event_pause{});
+                serial_queue_run();
+                box.move_media(how);
+                box.anna.tell(channel_event_unpause_done{.channels = box.rig.own_media()});
+                serial_queue_run();
+                box.check(how);
+                ASSERT_FALSE(HasFailure());
+            }
+}
+
 // A conference at another PBX answers, and requests an offer, before Anna's call is joined with it.
 TEST(h323_unpause, a_party_that_has_requested_an_offer_early_still_gets_one) {
     for (const auto& caller : phone_kinds) {
