@@ -6,30 +6,35 @@
 namespace tarv_os {
 
 struct phone_display {
-    std::string number; // empty if the number is withheld
+    std::string number;    // empty if the number is withheld
+    std::string name = {}; // empty if the last number came without a name
     bool is_held = false;
 };
 
 inline phone_display display_of(auto& call, const std::string& dialled) {
     phone_display shown{dialled};
-    const auto show = [&](const party_number& number) {
+    const auto show = [&](const party_number& number, const ucs2_text& name = {}) {
         shown.number = number.is_restricted() ? "" : std::string(number.digits());
+        shown.name = number.is_restricted() ? "" : name.utf8();
     };
     for (event& e : call.events) {
         if (const auto* setup = e.as<sig_event_setup>())
-            show(setup->cgpn);
+            show(setup->cgpn, setup->source_email);
         if (const auto* answer = e.as<sig_event_conn>(); answer && answer->cn)
-            show(answer->cn);
+            show(answer->cn, answer->cn_name);
         const packet_list* facilities = sig_facilities_of(e);
         if (!facilities)
             continue;
         for (const event& each : fty_packets_to_events(*facilities)) {
             if (const auto* moved = each.as<fty_event_ct_complete>()) {
-                show(moved->redirection.number);
+                show(moved->redirection.number,
+                     moved->redirection_info ? moved->redirection_info : moved->redirection.name);
                 shown.is_held = false; // the new party doesn't hold the call
             }
             if (const auto* forwarded = each.as<fty_event_diverting_leg1>())
                 show(forwarded->nominated.number);
+            if (const auto* name = each.as<fty_event_name_identification>())
+                shown.name = name->restricted ? text() : name->name;
             if (each.is<fty_event_hold_notify, fty_event_remote_hold>())
                 shown.is_held = true;
             if (each.is<fty_event_retrieve_notify, fty_event_remote_retrieve>())

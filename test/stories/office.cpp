@@ -148,6 +148,10 @@ private:
             if (shown.number != number)
                 wrong("a phone shows a wrong number",
                       lib_string("%s sees '%s' and has '%s'", name, shown.number, number));
+            if (leg->state().is(call_state::connected) && party->user() && !shown.name.empty() &&
+                shown.name != party->user()->cn())
+                wrong("a phone shows a wrong name",
+                      lib_string("%s sees '%s' and has '%s'", name, shown.name, number));
             if (leg->state().is(call_state::connected) && party->is_media_end())
                 check_sound(*each, *leg, *party, shown.is_held);
             if (party->user() != leg->user())

@@ -138,6 +138,8 @@ private:
                 if (shown.number != number && !may_lag)
                     wrong("a phone shows a wrong number",
                           lib_string("%s: '%s', not '%s'", names, shown.number, number));
+                if (!shown.name.empty() && shown.name != other.who->name && !may_lag)
+                    wrong("a phone shows a wrong name", lib_string("%s: '%s'", names, shown.name));
                 if (!each.answered || each.is_held())
                     continue;
                 if (shown.is_held)
