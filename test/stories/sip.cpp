@@ -344,8 +344,10 @@ private:
             return;
         const sip_user& other = *held.peer_of(who).who;
         const bool phone_holds = at.call->wants != media_direction{};
-        const std::optional<program> with =
-            phone_holds && !who.obeys_talk ? std::nullopt : some_program();
+        // A program can retrieve only a call that it shows as held.
+        const bool can_use_program = has_programs_ && (!phone_holds || who.obeys_talk) &&
+                                     who.programs->state_of(other.number) == "held";
+        const std::optional<program> with = can_use_program ? some_program() : std::nullopt;
         at.holds = false;
         tell(lib_string("%s retrieves %s%s", who.name, other.name, named(with)));
         if (with && phone_holds && *with == program::application)

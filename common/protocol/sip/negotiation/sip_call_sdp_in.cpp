@@ -223,16 +223,13 @@ bool received_sdp::restarts_ice() const {
     return !app_.record.audio.usr.empty() && !before.empty() && !now.empty() && now != before;
 }
 
-// True if the peer ends its own hold during music on hold, whose source knows of the hold: it has
-// answered "recvonly", which the holding party doesn't. Only an offer can tell the source of the
-// retrieval, because the holding party gets FTY_RETRIEVE_NOTIFY.
+// True if the peer ends its own hold during music on hold, and the source of the music has learnt of
+// that hold from the peer's media. Only an offer can tell the source of the retrieval: the facility
+// goes to the holding party, which doesn't offer to listen.
 bool received_sdp::resumes_music() const {
-    channels unused;
-    if (direction_ != direction::sendrecv || !call_.hold.is_held_by_peer() ||
-        call_.hold.mode_of_own_hold() != direction::sendonly || app_.sdp.empty())
-        return false;
-    const auto last_answer = sdp::decode(app_.sdp.view(), unused);
-    return last_answer && last_answer->audio_direction() == direction::recvonly;
+    return direction_ == direction::sendrecv && call_.hold.is_held_by_peer() &&
+           descriptions_.agreed_on_hold && call_.hold.mode_of_own_hold() != direction::sendrecv &&
+           !app_.sdp.empty() && has_offered_to_listen();
 }
 
 void received_sdp::follow_direction() {

@@ -44,6 +44,7 @@ void sip_media_agreement::settle() {
 
     if (!descriptions_.change.refuses_fax && call_.app_media.learns_peer_description()) {
         descriptions_.agreed = std::move(now_agreed);
+        descriptions_.agreed_on_hold = call_.hold.is_held_by_peer();
         call_.media.save_session();
     }
     sip_report_media(call_);

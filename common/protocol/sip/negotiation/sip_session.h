@@ -37,6 +37,7 @@ struct sip_descriptions : sip_session {
     // The peer's key and codecs when both sides last agreed. Without them, the call layer gets the
     // peer's next offer even if it repeats the same media.
     channels agreed;
+    bool agreed_on_hold = false; // the peer held the call then
 
     // True if the peer has refused the last change, and doesn't know these media of the call layer.
     bool has_refused(const channels& media) const {

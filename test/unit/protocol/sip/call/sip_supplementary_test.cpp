@@ -552,8 +552,8 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
-// The peer has moved its audio when it held the call. The holding party answers that with
-// "inactive", and a source of music with "recvonly".
+// The peer has moved its audio when it held the call, so the other side knows of that hold. The
+// holding party has answered "inactive", and a source of music "recvonly".
 TEST(sip_facility, a_source_of_music_gets_an_offer_when_the_held_peer_ends_its_own_hold) {
     for (const std::string answer : {"recvonly", "inactive"}) {
         SCOPED_TRACE(answer);
