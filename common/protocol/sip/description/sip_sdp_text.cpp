@@ -82,6 +82,16 @@ bool sip_sdp_text::limits_audio() const {
     });
 }
 
+bool sip_sdp_text::let_held_audio_send() {
+    bool changed = false;
+    for (std::string& section : sections)
+        if (section.starts_with("m=audio") && direction_of(section) == sdp::direction::recvonly) {
+            set_direction(section, sdp::direction::sendrecv);
+            changed = true;
+        }
+    return changed;
+}
+
 bool sip_sdp_text::has_optional_key() const {
     return std::ranges::any_of(sections, [](const std::string& section) {
         return sip_media_line(section).is_plain_with_key();

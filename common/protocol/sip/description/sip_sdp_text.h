@@ -44,6 +44,8 @@ struct sip_sdp_text {
     static void end_last_line(std::string& section); // adds a missing line end
     void set_origin(const std::string& origin);
     bool limits_audio() const; // true if any audio isn't "sendrecv"
+    // Changes audio from "recvonly" to "sendrecv". Returns false if there is none.
+    bool let_held_audio_send();
     // True for RTP/AVP with an SDES key. Many phones offer optional SRTP in this way, and some
     // later refuse any other profile.
     bool has_optional_key() const;

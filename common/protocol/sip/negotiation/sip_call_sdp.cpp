@@ -161,13 +161,9 @@ text sip_call_sdp::describe(source from) const {
 text sip_call_sdp::describe_app_text() const {
     sip_sdp_text of_app(descriptions_.app.sdp.view());
     // A transfer ends the hold of the other party, whose last offer was still that of a held phone.
-    if (descriptions_.app.offers() && call_.hold.has_new_party() && !call_.hold.is_held_by_peer())
-        for (std::string& section : of_app.sections)
-            if (section.starts_with("m=audio") &&
-                of_app.direction_of(section) == direction::recvonly) {
-                of_app.set_origin(origin());
-                of_app.set_direction(section, direction::sendrecv);
-            }
+    if (descriptions_.app.offers() && call_.hold.has_new_party() && !call_.hold.is_held_by_peer() &&
+        of_app.let_held_audio_send())
+        of_app.set_origin(origin());
     return fitted(std::move(of_app), sip_session_streams::source::other_side);
 }
 

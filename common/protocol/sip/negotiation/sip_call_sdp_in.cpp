@@ -223,9 +223,9 @@ bool received_sdp::restarts_ice() const {
     return !app_.record.audio.usr.empty() && !before.empty() && !now.empty() && now != before;
 }
 
-// True if the peer ends its own hold during music on hold, and the source of the music has learnt of
-// that hold from the peer's media. Only an offer can tell the source of the retrieval: the facility
-// goes to the holding party, which doesn't offer to listen.
+// True if the peer ends its own hold during music on hold, and the source of the music has learnt
+// of that hold from the peer's media. Only an offer can tell the source of the retrieval: the
+// facility goes to the holding party, which doesn't offer to listen.
 bool received_sdp::resumes_music() const {
     return direction_ == direction::sendrecv && call_.hold.is_held_by_peer() &&
            descriptions_.agreed_on_hold && call_.hold.mode_of_own_hold() != direction::sendrecv &&
@@ -255,6 +255,10 @@ void received_sdp::follow_direction() {
         call_.hold.peer_answers(direction_);
         return app_.next_version();
     }
+    // Otherwise the other party, which has retrieved the call, would seem to hold it again.
+    if (direction_ == direction::recvonly && call_.hold.peer_may_miss_retrieval())
+        if (sip_sdp_text of_held_peer(text_); of_held_peer.let_held_audio_send())
+            text_ = of_held_peer.join();
     const bool other_side_needs_offer = restarts_ice() || resumes_music();
     call_.hold.peer_offers(direction_);
     app_.next_version();

@@ -552,6 +552,22 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
+// It has refused our retrieval. With "recvonly", the other party would seem to hold the call.
+TEST(sip_facility,
+     the_offer_of_a_phone_that_seems_to_be_on_hold_is_passed_on_with_both_directions) {
+    talking_rig rig;
+    rig.begin_retrieval();
+    rig.app.send_media(app_media(proposal, 4002));
+    rig.respond("INVITE", 488);
+    rig.peer_offers("recvonly", 6100);
+    const packet_list& passed_on = rig.app.last<sig_event_channels>().media.faststart;
+    EXPECT_EQ(direction_of({passed_on.begin()->str()}), "sendrecv");
+    rig.app.send_media(app_media(select));
+    EXPECT_EQ(direction_of(rig.last("200")), "sendonly");
+    rig.request("ACK");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+}
+
 // The peer has moved its audio when it held the call, so the other side knows of that hold. The
 // holding party has answered "inactive", and a source of music "recvonly".
 TEST(sip_facility, a_source_of_music_gets_an_offer_when_the_held_peer_ends_its_own_hold) {
