@@ -15,7 +15,10 @@ void feature_completion::cc_request(dtmffty_call& failed, on reason) {
     // target's presence instead.
     event asked = fty_event_presence_subscribe{};
     if (!user_.forwards_locally)
-        asked = fty_event_cc_request{no_reply, user_.own, {target}, std::nullopt, true};
+        asked = fty_event_cc_request{.no_reply = no_reply,
+                                     .party_a = user_.own,
+                                     .party_b = {target},
+                                     .retain_signalling = true};
     dtmffty_call& made = user_.phone.create_call();
     made.send_request({.label = "CC-REQUEST",
                        .why = dtmffty_call::purpose::completion,

@@ -115,8 +115,10 @@ void user_forwarding::cf_deactivate(dtmffty_call& asking, forwarding when) {
 
 void user_forwarding::forward_group(dtmffty_call& asking, bool on) {
     const fty_party own = user_.own_party();
-    ask_for(asking, on ? event(fty_event_diversion_activate{0, own, group(), own})
-                       : event(fty_event_diversion_deactivate{0, group(), own}));
+    ask_for(asking,
+            on ? event(fty_event_diversion_activate{
+                     .diverted_to = own, .served = group(), .activating = own})
+               : event(fty_event_diversion_deactivate{.served = group(), .deactivating = own}));
 }
 
 void user_forwarding::cf_interrogate() {
@@ -129,7 +131,8 @@ void user_forwarding::cf_interrogate() {
     for (const forwarding when : all_forwardings)
         questions.push_back(fty_event_diversion_interrogate{static_cast<uint16_t>(when), own, own});
     if (user_.settings.group)
-        questions.push_back(fty_event_diversion_interrogate{0, group(), own});
+        questions.push_back(
+            fty_event_diversion_interrogate{.served = group(), .interrogating = own});
     group_not_forwarded_ = false;
     user_.phone.create_call().send_request(
         {.label = "CF-INTERROGATE",

@@ -250,9 +250,9 @@ private:
             tell(lib_string("%s hangs up", who.name));
             return of.call->hang_up(pick<uint8_t>({16, 17, 21}));
         }
+        const bool may_deflect = !who.is_secret && !other.is_secret;
         if (of.rings)
-            return who.is_secret || other.is_secret || !one_in(5) ? answers(of)
-                                                                  : deflects(of, other);
+            return may_deflect && one_in(5) ? deflects(of, other) : answers(of);
         if (who.is_outside)
             return presses_keys(of);
         const bool may_send = !other.is_secret && &other != &who;

@@ -383,7 +383,9 @@ private:
         if (!is_free(*at)) {
             tell(lib_string("%s is busy", at->name));
             in->hang_up(cause_user_busy);
-            return forwards_on_busy(*at, {&who, out}) ? void() : must_end({in, out}, who);
+            if (!forwards_on_busy(*at, {&who, out}))
+                must_end({in, out}, who);
+            return;
         }
         in->alert();
         talks_.push_back({{&who, out}, {at, in}});

@@ -82,7 +82,8 @@ void media_endpoint::on_init(channel_event_init& e) {
 // An error of a borrowed channel is reported to the channel's owner, which knows the call.
 void media_endpoint::media_error(uint32_t code, const char* text, const char* source) {
     if (!owns_channel() && media_peer())
-        send(*media_peer(), log_event_error{code, text, source, 1});
+        send(*media_peer(),
+             log_event_error{.code = code, .message = text, .source = source, .number = 1});
 }
 
 // ---- Offers. Each is answered, or its sender could never close.

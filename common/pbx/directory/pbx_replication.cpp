@@ -72,7 +72,8 @@ void pbx_replication::configure() {
 
     serial& own = pbx_.own_serial();
     own.send(pbx_.links().kerberos,
-             kerberos_event_ldap_update_replicator{first, second, how.tls, true});
+             kerberos_event_ldap_update_replicator{
+                 .first = first, .second = second, .tls = how.tls, .on = true});
     if (!connection_)
         connection_ = pbx_.links().replication->create_conn(
             {.user = &own, .context = context(), .name = "PBX-REP", .trace = own.trace});

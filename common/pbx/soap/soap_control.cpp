@@ -203,7 +203,7 @@ static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
         facilities.emplace_back(fty_event_diverting_leg2{
             .diverting = {own.number, own.h323}, .original_called = {own.number, own.h323}});
     else
-        facilities.emplace_back(fty_event_ct_setup{0, own.number, own.h323});
+        facilities.emplace_back(fty_event_ct_setup{.transferring = own.number, .name = own.h323});
     if (const int32_t rc = request.get_int("rc"))
         facilities.push_back(soap_remote_control(rc));
     return redirect(*other, *leg.user(), requested_target(request, *leg.user()),

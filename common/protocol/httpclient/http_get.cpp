@@ -33,7 +33,7 @@ void http_get::look_up() {
         return send(route_.dns, dns_event_gethostbyname{.name = peer_.name});
     log(lib_string("no dns service: %s", peer_.name));
     link_.shutdown_sent = true;
-    send(*link_.socket, socket_event_shutdown{true, socket_event_shutdown::lost});
+    send(*link_.socket, socket_event_shutdown{.abort = true, .error = socket_event_shutdown::lost});
 }
 
 void http_get::create_socket() {
@@ -64,7 +64,8 @@ void http_get::on_address(dns_event_gethostbyname_result& e) {
     if (e.result != dns_result::success || ip_addr_is_any(e.addr)) {
         log(lib_string("unresolved: %s", peer_.name));
         link_.shutdown_sent = true;
-        return send(link_.socket.get(), socket_event_shutdown{true, socket_event_shutdown::lost});
+        return send(link_.socket.get(),
+                    socket_event_shutdown{.abort = true, .error = socket_event_shutdown::lost});
     }
     log(lib_string("resolved: %s => %a", peer_.name, e.addr));
     peer_.addr = e.addr;

@@ -164,8 +164,12 @@ void gk_interface_table::raise_alarm(gk_interface& interface, uint32_t code, con
     if (interface.alarm_)
         return;
     interface.alarm_ = code;
-    gk_.send(log_, log_event_alarm{code, message, alarm_source(interface), 1, std::move(details),
-                                   "fault_relay.xsl"});
+    gk_.send(log_, log_event_alarm{.code = code,
+                                   .message = message,
+                                   .source = alarm_source(interface),
+                                   .number = 1,
+                                   .details = std::move(details),
+                                   .style_sheet = "fault_relay.xsl"});
 }
 
 void gk_interface_table::clear_alarm(gk_interface& interface) {

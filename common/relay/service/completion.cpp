@@ -106,8 +106,12 @@ std::optional<bool> completion_table::send_request(relay_entity& call, gk_interf
         call.relay.trace("call independent signaling of CCBS/CCNR (T) request ...");
         if (!make_call(call, port, options, setup))
             return false;
-        packet_list asked = call.outgoing.encode_alone(fty_event_q950_cc_t_request{
-            request->no_reply, setup.cdpn, true, setup.cgpn, request->number});
+        packet_list asked =
+            call.outgoing.encode_alone(fty_event_q950_cc_t_request{.no_reply = request->no_reply,
+                                                                   .destination = setup.cdpn,
+                                                                   .flag = true,
+                                                                   .calling = setup.cgpn,
+                                                                   .context = request->number});
         if (asked.empty())
             return false;
         call.outgoing.send(sig_event_register{std::move(asked)});
@@ -157,15 +161,15 @@ private:
 
     void on_status_request(fty_event_q950_cc_status_request& e) {
         trace_reference("FTY_Q950_CC_STATUS_REQUEST", e.cc_reference);
-        answer(fty_event_q950_cc_status_request_result{e.id, true});
+        answer(fty_event_q950_cc_status_request_result{.id = e.id, .free = true});
     }
 
     void on_status(fty_event_q950_cc_status_request_result& e) {
         relay_.trace("relay::sig_cei_facility(FTY_Q950_CC_STATUS_REQUEST_RESULT) status=%s",
                      e.free ? "free" : "busy");
         if (table_.pending_reference_ && e.free)
-            answer(
-                fty_event_q950_cc_remoteuser_free{1, std::exchange(table_.pending_reference_, 0)});
+            answer(fty_event_q950_cc_remoteuser_free{
+                .value = 1, .cc_reference = std::exchange(table_.pending_reference_, 0)});
     }
 
     void on_user_free(fty_event_q950_cc_remoteuser_free& e) {
@@ -173,13 +177,14 @@ private:
         for (const auto& record : table_.records_)
             if (record->cc_reference == e.cc_reference && record->call)
                 record->call->incoming.send_facility(
-                    fty_event_cc_exec_possible{{}, {}, record->id, true});
+                    fty_event_cc_exec_possible{.call_id = record->id, .short_form = true});
     }
 
     void on_request(fty_event_q950_cc_request& e) {
         relay_.trace("relay::sig_cei_facility(FTY_Q950_CC_REQUEST) type=%s",
                      e.no_reply ? "CCNR" : "CCBS");
-        answer(fty_event_q950_cc_request_result{e.no_reply, e.linkage_id, 1});
+        answer(fty_event_q950_cc_request_result{
+            .no_reply = e.no_reply, .cc_reference = e.linkage_id, .flag = 1});
         answer(fty_event_q950_cc_status_request{.value = 1, .cc_reference = e.linkage_id});
         table_.pending_reference_ = e.linkage_id;
     }

@@ -128,7 +128,8 @@ private:
     void on_t_user_free(fty_event_q950_cc_t_remoteuser_free&) {
         trace_request("FTY_Q950_CC_T_REMOTEUSER_FREE");
         if (const relay_cc* request = table().find(call.completion.request))
-            to.send_facility(fty_event_cc_exec_possible{{}, {}, request->id, true});
+            to.send_facility(
+                fty_event_cc_exec_possible{.call_id = request->id, .short_form = true});
     }
 
     void on_t_call(fty_event_q950_cc_t_call&) {

@@ -38,7 +38,8 @@ private:
             call.outgoing.send(sig_event_rel{});
     }
     event deflection() const {
-        return fty_event_diversion_calldeflection{call.diversion.rerouted_to, true};
+        return fty_event_diversion_calldeflection{.deflect_to = call.diversion.rerouted_to,
+                                                  .presentation_allowed = true};
     }
     void report_result(relay_connector& leg, uint8_t error) {
         relay.records.call_event(lib_string("PARTIAL-REROUTING-%s ", error ? "FAILED" : "OK"), leg);

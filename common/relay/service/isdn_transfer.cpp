@@ -155,7 +155,7 @@ private:
         static uint32_t last_link_id = 0;
         call.transfer.ect_link_id = ++last_link_id;
         call.transfer.ect_leg = from.link();
-        from.send_facility(fty_event_q950_ect_linkid_request_result{0, last_link_id});
+        from.send_facility(fty_event_q950_ect_linkid_request_result{.link_id = last_link_id});
     }
 
     void on_link_id(fty_event_q950_ect_linkid_request_result& e) {

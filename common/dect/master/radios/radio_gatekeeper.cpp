@@ -51,13 +51,15 @@ void radio_gatekeeper::create_signaling(voip_provider& provider) {
 
 void radio_gatekeeper::update_unconfigured(bool wanted, bool changed) {
     voip_provider* const provider = master_.neighbours.radios;
-    if (wanted && !unconfigured_.get() && provider) {
+    const bool is_new = wanted && !unconfigured_.get() && provider;
+    if (is_new)
         unconfigured_ = provider->create_gatekeeper("RADIOS-UNINIT", master_.self,
                                                     unconfigured_gatekeeper, nullptr);
+    if (!unconfigured_.get() || !(is_new || changed))
+        return;
+    if (wanted) {
         master_.self.send(unconfigured_, ras_event_start{});
-    } else if (wanted && changed) {
-        master_.self.send(unconfigured_, ras_event_start{});
-    } else if (changed && unconfigured_.get()) {
+    } else {
         master_.self.send(unconfigured_, ras_event_stop{});
         master_.radios.remove_unconfigured();
     }

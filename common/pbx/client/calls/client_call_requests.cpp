@@ -98,7 +98,7 @@ void call_transfer_to(pbx_client_session& session, const pbx_client_request& req
     const endpoint_addr own = address_seen_by(*call->leg(), other->user()),
                         far = other->parties().own;
     redirect(*other, session.user(), target_of(session, request),
-             facility_list(fty_event_ct_setup{0, own.number, own.h323},
+             facility_list(fty_event_ct_setup{.transferring = own.number, .name = own.h323},
                            fty_event_diverting_leg2{.diverting = {own.number, own.h323},
                                                     .original_called = {far.number, far.h323}}));
 }

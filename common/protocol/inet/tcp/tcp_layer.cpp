@@ -179,8 +179,10 @@ void tcp_layer::refuse(const socket_key& ends, const tcp_segment& segment) {
         return;
     mib_.count_reset();
     const int counted = segment.data.length() + (segment.syn || segment.fin);
-    send_bound(tcp_event_out{0, ip_priority_top, ends.local_addr, ends.remote_addr,
-                             encode(ends, tcp_reset_for(segment, counted))});
+    send_bound(tcp_event_out{.priority = ip_priority_top,
+                             .src = ends.local_addr,
+                             .dst = ends.remote_addr,
+                             .data = encode(ends, tcp_reset_for(segment, counted))});
 }
 
 } // namespace tarv_os

@@ -165,7 +165,7 @@ ip_commands::answer ip_commands::link_form(const command& c) {
     const bool deletes = str::equal_nocase(operation, "Delete");
     const bool done = deletes || str::equal_nocase(operation, "OK");
     if (c.user_level || writer_.busy() || !(done || str::equal_nocase(operation, "Apply")))
-        return status_.link_info(id.c_str(), false);
+        return status_.link_info(id.c_str());
 
     if (deletes)
         forget_ppp_passwords(id.c_str());

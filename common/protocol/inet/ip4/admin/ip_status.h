@@ -13,8 +13,8 @@ struct ip_status {
     std::string connection(netif& interface) const;
     std::string link_list(str::view operation) const;
     std::string link_configurations() const;
-    // Returns "" if the link has no configuration.
-    std::string link_info(const char* id, bool done) const;
+    // Returns "" if the link has no configuration. `done`: the form may be closed.
+    std::string link_info(const char* id, bool done = false) const;
     std::string module_info() const;
     // Returns "" for other interfaces than Ethernet.
     std::string interface_info(const char* id) const;
