@@ -51,7 +51,8 @@ void ice_agent::on_check(const media_arrival& arrival, const stun_request& reque
 // The side with the greater tie-breaker becomes controlling.
 bool ice_agent::resolve_role_conflict(const stun_check& peer) {
     const bool controlling = parameters_.controlling;
-    if (controlling != (peer.controlling || peer.use_candidate))
+    const bool peer_controls = peer.controlling || peer.use_candidate;
+    if (controlling != peer_controls)
         return true;
     const bool shall_control = tie_breaker_ >= peer.tie_breaker;
     const char* role = shall_control ? "controlling" : "controlled";

@@ -82,12 +82,14 @@ void radio_distribution::send_system_config_to(context_t radio) {
 }
 
 bool radio_distribution::next_news() {
-    if (system_config_)
-        current_ = news{std::exchange(system_config_, {}), true, {}};
-    else if (!changes_.empty())
-        current_ = news{std::move(changes_.front()), false, {}}, changes_.pop_front();
-    else
+    if (system_config_) {
+        current_ = news{.message = std::exchange(system_config_, {}), .only_settings = true};
+    } else if (!changes_.empty()) {
+        current_ = news{.message = std::move(changes_.front())};
+        changes_.pop_front();
+    } else {
         return false;
+    }
     database_.self.trace("DECTUSERS: next packet found, ref = %x", ++last_packet_);
     for (const bool synchronising : {false, true})
         for (const auto& [radio, agent] : agents_)

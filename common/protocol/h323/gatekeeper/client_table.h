@@ -45,7 +45,7 @@ private:
     };
     using address_key = std::pair<bool, transport_address>;
     using reference_key = std::pair<const serial*, context_t>;
-    static address_key key_of(const ras_path& path) { return {path.connection != 0, path.remote}; }
+    static address_key key_of(const ras_path& path) { return {path.has_connection(), path.remote}; }
     entry& entry_of(const h323_ras_client& client) { return clients_.at(client.identity.number); }
     void index_path(h323_ras_client& client);
     void unindex_path(const h323_ras_client& client);

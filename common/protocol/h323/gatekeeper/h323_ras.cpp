@@ -52,7 +52,7 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
 // replay.
 h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
     h323_ras_client* client = clients_.find(identifier);
-    if (!client || !client->identity.path.connection != !in.path.connection)
+    if (!client || client->identity.path.has_connection() != in.path.has_connection())
         return nullptr;
     const transport_address &known = client->identity.path.remote, &source = in.path.remote;
     if (!client->identity.is_at(source.ip)) {

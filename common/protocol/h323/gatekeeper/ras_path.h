@@ -10,6 +10,7 @@ struct ras_path {
     transport_address remote;
     transport_address local;
     context_t connection = 0; // the number of a signalling connection (H.460.17); 0: datagrams
+    bool has_connection() const { return connection != 0; }
 };
 
 } // namespace tarv_os

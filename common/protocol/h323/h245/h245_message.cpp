@@ -359,9 +359,10 @@ h245_message get_message(asn1_context& context) {
     if (command.endSessionCommand.is_present(context))
         return h245_end_command{};
     if (const auto& m = indication.userInput; m.signal.is_present(context))
-        return h245_user_input{std::string(m.signal.signalType.get(context)), true};
+        return h245_user_input{.digits = std::string(m.signal.signalType.get(context)),
+                               .as_signal = true};
     if (const auto& m = indication.userInput; m.is_present(context))
-        return h245_user_input{std::string(m.alphanumeric.get(context))};
+        return h245_user_input{.digits = std::string(m.alphanumeric.get(context))};
     if (const auto& m = indication.functionNotSupported; m.is_present(context))
         return h245_not_supported{octets(m.returnedFunction.get(context))};
     return {};

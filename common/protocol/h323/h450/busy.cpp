@@ -179,11 +179,12 @@ operation intrusion(int code, intrusion_kind kind, message request,
 
 operations busy_operations() {
     using request = fty_event_ci_request;
+    constexpr bool on_busy = false, on_no_reply = true;
     return {
         {105, notification, as<fty_event_call_waiting>(&callWaitingArg, map_waiting)},
 
-        completion_request(40, false),
-        completion_request(27, true),
+        completion_request(40, on_busy),
+        completion_request(27, on_no_reply),
         {28, notification, as<fty_event_cc_cancel>(ccArg, map_completion)},
         {29, notification, as<fty_event_cc_exec_possible>(ccArg, map_completion)},
         {31, notification, as<fty_event_cc_ringout>(ccShortArg, map_completion_id)},

@@ -106,8 +106,8 @@ void h323_calls::receive(h323_socket& connection, const packet& octets) {
             connection.move_to(*successor);
             return successor->calls().receive(connection, octets);
         }
-        call =
-            &add(std::make_unique<h323_incoming_call>(owner_, q931_reference{length, true, value}));
+        call = &add(std::make_unique<h323_incoming_call>(
+            owner_, q931_reference{.length = length, .flag = true, .value = value}));
         call->connection().use(connection);
     }
     if (call)

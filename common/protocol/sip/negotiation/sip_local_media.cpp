@@ -128,15 +128,15 @@ void sip_local_media::take_transport(const sip_call& call, const media_transport
     const bool peer_has_dtls = peer_offers && !offered.fingerprint.empty();
     media_transport& own = engine_.own = reported;
     engine_.unused_audio = engine_.unused_t38 = {};
-    if (never_ice || peer_has_no_ice) {
-        if (!never_ice) {
-            engine_.unused_audio = std::move(own.audio);
-            engine_.unused_t38 = std::move(own.t38);
-        }
+    if (never_ice) {
         own.audio = own.t38 = {};
-        // DTLS works without ICE, also with a party to which the peer transfers the call.
-        if (peer_has_dtls || !never_ice)
+        if (peer_has_dtls)
             own.audio.fingerprint = reported.audio.fingerprint;
+    } else if (peer_has_no_ice) {
+        engine_.unused_audio = std::exchange(own.audio, {});
+        engine_.unused_t38 = std::exchange(own.t38, {});
+        // DTLS works without ICE, also with a party to which the peer transfers the call.
+        own.audio.fingerprint = reported.audio.fingerprint;
     }
     if (fixed)
         own.addr = settings.fixed_media_addr;

@@ -49,8 +49,9 @@ static std::string ppp_port_xml(const ppp_port_list& list, const ppp_ports& port
 
 // While encryption is off, the form preselects all its options.
 static std::string ppp_compression_xml(const ppp_compression& set) {
+    constexpr ppp_compression preselected{.stateless = true, .key_40 = true, .key_128 = true};
     std::string xml = "<ccp";
-    for (const char* name : (set.mppe ? set : ppp_compression{false, true, true, true}).options())
+    for (const char* name : (set.mppe ? set : preselected).options())
         xml += ppp_attribute(name, true);
     return xml + "/>";
 }
