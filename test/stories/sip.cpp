@@ -113,7 +113,7 @@ private:
                         new_keys ? " with new keys each time" : "", slowness));
         using enum phone_abilities::when_held;
         const auto held = habits_.pick({listens, listens, is_silent, takes_no_notice});
-        const bool offers_less = !has_programs_ && habits_.one_in(3);
+        const bool offers_less = habits_.one_in(3);
         tell(lib_string("  when held, it %s%s",
                         held == listens     ? "listens"
                         : held == is_silent ? "is silent"
@@ -203,14 +203,13 @@ private:
                 each.is_held() ? check_hold(side, other) : check_media(side, other);
             }
     }
-    // While both phones hold with "inactive", the PBX takes the second hold for the answer to the
-    // first.
+    // A phone that is on hold may answer "inactive", so the PBX can't recognise a hold that it then
+    // begins with "inactive".
     static void check_programs(const a_talk::side& side, const a_talk::side& other) {
         const std::string shown = side.who->programs->state_of(other.who->number);
-        const auto is_inactive = [](const a_talk::side& one) {
-            return one.call->wants == media_direction{false, false};
-        };
-        if (shown != (side.holds ? "held" : "talks") && !(is_inactive(side) && is_inactive(other)))
+        const bool seems_to_answer =
+            side.call->wants == media_direction{false, false} && other.holds;
+        if (shown != (side.holds ? "held" : "talks") && !seems_to_answer)
             wrong("programs show another call",
                   lib_string("%s with %s: '%s'", side.who->name, other.who->name, shown));
     }

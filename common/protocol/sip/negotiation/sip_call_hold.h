@@ -52,8 +52,11 @@ public:
     bool peer_holds_on() const {
         return peer_ == peer::holds_by_request && app_holds() != hold::by_request && peer_was_held_;
     }
-    // The call layer no longer holds the peer, which may not know that yet.
-    bool peer_may_miss_retrieval() const { return peer_was_held_ && app_holds() == hold::no; }
+    // The other party no longer holds the peer, which may not know that yet. A pause doesn't count:
+    // the peer's own retrieval ends it, too.
+    bool peer_may_miss_retrieval() const {
+        return peer_was_held_ && (has_new_party_ || app_ == hold::no);
+    }
     void apply_to_channel(); // sets the channel's direction; due after each step of the exchange
 
     // ---- The peer holds and retrieves

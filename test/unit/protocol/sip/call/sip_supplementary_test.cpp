@@ -552,20 +552,33 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
-// It has refused our retrieval. With "recvonly", the other party would seem to hold the call.
+// The phone has refused our retrieval, or also ends the hold of its client. With "recvonly", the
+// other party would seem to hold the call.
 TEST(sip_facility,
      the_offer_of_a_phone_that_seems_to_be_on_hold_is_passed_on_with_both_directions) {
-    talking_rig rig;
-    rig.begin_retrieval();
-    rig.app.send_media(app_media(proposal, 4002));
-    rig.respond("INVITE", 488);
-    rig.peer_offers("recvonly", 6100);
-    const packet_list& passed_on = rig.app.last<sig_event_channels>().media.faststart;
-    EXPECT_EQ(direction_of({passed_on.begin()->str()}), "sendrecv");
-    rig.app.send_media(app_media(select));
-    EXPECT_EQ(direction_of(rig.last("200")), "sendonly");
-    rig.request("ACK");
-    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    for (const bool by_client : {false, true}) {
+        SCOPED_TRACE(by_client);
+        talking_rig rig;
+        if (by_client) {
+            rig.app.channel.send(channel_event_pause{});
+            rig.peer_answers("recvonly");
+            rig.peer_offers("sendonly");
+            rig.request("ACK");
+        } else {
+            rig.begin_retrieval();
+            rig.app.send_media(app_media(proposal, 4002));
+            rig.respond("INVITE", 488);
+        }
+        rig.peer_offers("recvonly", 6100);
+        const packet_list& passed_on = rig.app.last<sig_event_channels>().media.faststart;
+        EXPECT_EQ(direction_of({passed_on.begin()->str()}), "sendrecv");
+        if (by_client)
+            rig.end_pause();
+        rig.app.send_media(app_media(select));
+        EXPECT_EQ(direction_of(rig.last("200")), "sendonly");
+        rig.request("ACK");
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    }
 }
 
 // The peer has moved its audio when it held the call, so the other side knows of that hold. The
