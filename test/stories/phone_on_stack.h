@@ -7,6 +7,7 @@
 
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/voip/call_handle.h"
+#include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/ras_event.h"
 #include "common/voip/voip_options.h"
@@ -16,8 +17,8 @@
 
 namespace tarv_os {
 
-// Passes events between the calls of a simulated phone and those of a stack, and accepts each
-// change of media for the phone.
+// Passes events between the calls of a simulated phone and those of a stack, which also has the
+// phone's media.
 class phone_on_stack final : public serial {
 public:
     phone_on_stack(voip_provider& stack, signaling_config account)
@@ -103,9 +104,13 @@ private:
         const bool ends = e.is<sig_event_rel>();
         if (ends && of.at_phone)
             send(phone_side_, serial_event_close{.closing = of.at_phone.get()});
+        if (call_media* media = sig_media_of(e); media && media->channels)
+            *media = app_media(media->command, 0, channels_type::local);
         of.at_stack.send(std::move(e));
     }
     void pass_to_phone(connection& of, event& e) {
+        if (const auto* info = e.as<sig_event_media_info>(); info && !info->remote_port)
+            return; // only statistics
         if (packet_list* facilities = sig_facilities_of(e))
             *facilities = event_to_packet(of.at_stack.decode(*facilities));
         if (e.is<sig_event_rel>())
@@ -122,6 +127,8 @@ private:
     void take_from_channel(connection& of, event& e) {
         if (e.is<ph_event_deactivate>())
             of.at_stack.close_channel();
+        else if (e.is<channel_event_media_initialized>())
+            of.at_stack.send_to_channel(channel_event_media_reject{});
         else if (e.is<ph_event_dtmf>() && of.phone_channel)
             send(*of.phone_channel, std::move(e));
     }
@@ -158,7 +165,8 @@ inline const std::array phone_kinds{phone_kind::simulated, phone_kind::udp, phon
 // The network of a client_rig and its users' phones. WIRE=1 in the environment shows all datagrams.
 class office_network {
 public:
-    explicit office_network(const started_pbx& pbx) : pbx_(pbx) {
+    explicit office_network(pbx_rig& pbx) : pbx_(pbx) {
+        pbx.kernel.unique_id_step = 1; // joined H.323 channels compare these numbers
         for (const auto& [host, addr] :
              {std::pair("OFFICE_PBX", pbx_addr), {"OFFICE_PHONES", ip_addr::v4(192, 0, 2, 30)}}) {
             net_.add_host(host, addr);
@@ -169,6 +177,8 @@ public:
         }
         for (size_t kind = 0; kind < 3; ++kind)
             pbx.pbx().interfaces().add(provider_in(*stacks_[kind]));
+        stacks_.push_back(
+            start_module<module_entity>("media", "OFFICE-MEDIA", "0 OFFICE_PHONES - - - -"));
         if (getenv("WIRE"))
             net_.fate = [](const memory_datagram& sent) {
                 tell(lib_string("%a:%u > %a:%u %s", sent.from.addr, sent.from.port, sent.to.addr,
@@ -206,9 +216,9 @@ public:
 private:
     static inline const ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 1);
 
-    const started_pbx& pbx_;
+    const pbx_rig& pbx_;
     memory_network net_;
-    // SIP, SIP over TCP and H.323 of the PBX, then those of the phones.
+    // SIP, SIP over TCP and H.323 of the PBX, then those of the phones, and the phones' media.
     std::vector<std::unique_ptr<module_entity>> stacks_;
     std::list<phone_on_stack> phones_;
 };
