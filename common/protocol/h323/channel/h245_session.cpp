@@ -12,6 +12,8 @@ h245_session::h245_session(serial& channel, channel_owner& call, local_media& lo
 
 void h245_session::enter(phase next) {
     phase_ = next;
+    if (next == phase::efc) // the peer may ignore earlier capability sets
+        capabilities_.acknowledged(capabilities_.unacknowledged());
     if (!local_.negotiates())
         return;
     if (next == phase::opening)

@@ -203,6 +203,34 @@ TEST(h323_unpause, a_call_redirected_on_hold_is_connected_when_the_phone_retriev
             }
 }
 
+// While Bert's phone rings, it gets a capability set of Anna's. It never acknowledges the set,
+// because it answers with extended fast connect.
+TEST(h323_unpause, media_follow_when_a_capability_set_was_not_acknowledged) {
+    two_calls box(phone_kinds[0].settings, phone_kinds[2].settings);
+    box.join(move::transit);
+    box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+    serial_queue_run();
+    box.bert.order(leg::alerting, {});
+    serial_queue_run();
+    box.bert.order(leg::connect, {box.rig.own_media(), channels_command::select});
+    serial_queue_run();
+    box.check(move::transit);
+
+    box.out.logic = [&](event& e) { // plays a leg whose phone lacks extended fast connect
+        const auto* ack = e.as<channel_event_unpause_ack>();
+        if (!ack)
+            return;
+        box.out.tell(channel_event_unpause_ack{1});
+        box.out.tell(channel_event_unpause_start{ack->ref});
+        box.out.tell(channel_event_unpause_done{ack->ref, packet_from_type(channels_type::h323)});
+    };
+    box.out.tell(channel_event_unpause{});
+    serial_queue_run();
+    box.move_media(move::local);
+    ASSERT_TRUE(box.out.rtp());
+    EXPECT_EQ(box.out.sends_to(), box.bert.receives_at());
+}
+
 // A conference at another PBX answers, and requests an offer, before Anna's call is joined with it.
 TEST(h323_unpause, a_party_that_has_requested_an_offer_early_still_gets_one) {
     for (const auto& caller : phone_kinds) {
