@@ -258,8 +258,10 @@ private:
     }
     void gives_phone(phone_user& who) {
         const bool has_sip = one_in(2);
+        const h323_phone_kind& kind = has_sip ? h323_phone_kinds[0] : one_of(h323_phone_kinds);
         who.holds_by_notice = one_in(3);
-        tell(lib_string("%s has %s%s", who.name, has_sip ? "SIP" : "H.323",
+        tell(lib_string("%s has %s%s", who.name,
+                        has_sip ? "SIP" : lib_string("H.323 with %s", kind.name),
                         who.holds_by_notice ? ", and holds by notice" : ""));
         const office_device& pbx = is_north(who) ? north_ : south_;
         const office_device& phones = who.is_secret   ? secret_phone_
@@ -274,7 +276,8 @@ private:
              .key = *who.password
                         ? phones.stack(has_sip ? "SIP" : "H323-").protect_password(who.password)
                         : octets(),
-             .options = voip_option::send_facilities}));
+             .options = voip_option::send_facilities},
+            srtp_keying::no_srtp, kind.call_options));
     }
     pbx_user& user_of(const phone_user& who) const {
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;

@@ -36,14 +36,17 @@ public:
         bool is_lamp = false; // a subscription to the calls of a user
     };
 
+    static constexpr uint32_t default_call_options =
+        call_option::faststart | call_option::h245_tunneling;
+
     // The phone supports encryption, unless `keying` is `no_srtp`.
     desk_phone(voip_provider& stack, signaling_config account,
-               uint8_t keying = srtp_keying::no_srtp)
-        : serial("PHONE"), keying_(keying), listener_(*this, 0) {
+               uint8_t keying = srtp_keying::no_srtp, uint32_t call_options = default_call_options)
+        : serial("PHONE"), keying_(keying), call_options_(call_options), listener_(*this, 0) {
         account.user = this;
         account.name = "PHONE";
         line_ = shared_signaling(*this, stack, *stack.create_voip_signaling(account));
-        listener_.create_call(line_, call_options, "LISTEN");
+        listener_.create_call(line_, call_options_, "LISTEN");
         listener_.send(sig_event_listen{});
         serial_queue_run();
     }
@@ -170,8 +173,6 @@ public:
     }
 
 private:
-    static constexpr uint32_t call_options = call_option::faststart | call_option::h245_tunneling;
-
     static void await(const char* what, auto has_come) {
         for (int ticks = 0; !has_come(); ++ticks) {
             if (ticks == 1500)
@@ -204,7 +205,7 @@ private:
 
     conversation& begin() {
         conversation& made = calls_.emplace_back(*this, calls_.size() + 1);
-        made.handle.create_call(line_, call_options, "CALL");
+        made.handle.create_call(line_, call_options_, "CALL");
         made.handle.create_channel(channel_kind::audio, "CHANNEL");
         made.handle.create_facility_entity("FTY");
         made.handle.send_to_channel(channel_event_init{
@@ -287,6 +288,7 @@ private:
     }
 
     const uint8_t keying_;
+    const uint32_t call_options_;
     shared_signaling line_;
     call_handle listener_;
     std::list<conversation> calls_;
