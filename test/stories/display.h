@@ -47,8 +47,15 @@ inline phone_display display_of(auto& call, const std::string& dialled) {
 // A key of a phone whose lamp shows the calls of a group.
 struct group_lamp {
     fake_call_ptr call; // the phone's subscription to the group's calls
-    // The other party of each call that the lamp shows. A call may ring at several numbers.
-    std::map<std::pair<call_identifier, std::string>, std::string> on;
+    // The calls that the lamp shows. A call may ring at several numbers.
+    std::map<std::pair<call_identifier, std::string>, fty_event_cp_group_indication_on> on;
+
+    std::vector<std::string> parties() const { // the other party of each call
+        std::vector<std::string> numbers;
+        for (const auto& [id, shown] : on)
+            numbers.emplace_back(shown.parked_calling.number.digits());
+        return numbers;
+    }
 
     void read() {
         for (; read_ < call->events.size(); ++read_) {
@@ -58,7 +65,7 @@ struct group_lamp {
             for (const event& each : fty_packets_to_events(*facilities)) {
                 if (const auto* shown = each.as<fty_event_cp_group_indication_on>())
                     on[{shown->call_id, std::string(shown->parked_to_alerting.number.digits())}] =
-                        shown->parked_calling.number.digits();
+                        *shown;
                 if (const auto* ended = each.as<fty_event_cp_group_indication_off>())
                     std::erase_if(
                         on, [&](const auto& one) { return one.first.first == ended->call_id; });

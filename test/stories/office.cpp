@@ -179,8 +179,7 @@ private:
         if (std::ranges::none_of(who.client->calls, is_it))
             wrong("a client shows another call",
                   lib_string("%s: not %s %s", who.name, state, number));
-        const auto is_party = [&](const auto& shown) { return shown.second == number; };
-        if (std::ranges::none_of(who.lamp.on, is_party))
+        if (!std::ranges::count(who.lamp.parties(), number))
             wrong("a lamp shows another party", lib_string("%s: not %s", who.name, number));
     }
 

@@ -85,6 +85,8 @@ private:
     void take_line_event(const serial* sender, event& e) {
         if (e.is<ras_event_registration_up, ras_event_registration_down>())
             registered_ = e.is<ras_event_registration_up>();
+        if (e.is<ras_event_tarvelonics_data>()) // a configuration, which the story may read
+            return phone_side_.events.push_back(std::move(e));
         auto* setup = e.as<sig_event_setup>();
         if (!setup)
             return;

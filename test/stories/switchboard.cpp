@@ -237,7 +237,7 @@ private:
     void check_client_and_lamp(member& who) {
         who.client->read();
         who.lamp.read();
-        std::vector<std::string> expected, shown, parties, lit;
+        std::vector<std::string> expected, shown, parties, lit = who.lamp.parties();
         for (a_talk* each : talks_.of(who)) {
             const std::string number = number_seen_at(*each, each->of(who));
             expected.push_back((each->answered ? "connected " : "alerting ") + number + " " +
@@ -247,8 +247,6 @@ private:
         for (const auto& [id, call] : who.client->calls) // an outside party has the line's name
             shown.push_back(call.state + " " + call.number + " " +
                             (call.name == "line" ? "" : call.name));
-        for (const auto& [id, party] : who.lamp.on)
-            lit.push_back(party);
         for (std::vector<std::string>* each : {&expected, &shown, &parties, &lit})
             std::ranges::sort(*each);
         if (shown != expected)

@@ -227,11 +227,9 @@ private:
     }
     void check_calls(colleague& watcher, const colleague& other, uint32_t rights) {
         const std::string names = lib_string("%s watches %s", watcher.name, other.name);
-        std::vector<std::string> expected, lit;
         group_lamp& lamp = watcher.lamps[other.number];
         lamp.read();
-        for (const auto& [id, party] : lamp.on)
-            lit.push_back(party);
+        std::vector<std::string> expected, lit = lamp.parties();
         if (rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone))
             for (a_talk* each : talks_.of(other))
                 expected.push_back(rights & pbx_right::ids ? party_of(*each, other, lit) : "");
@@ -261,7 +259,7 @@ private:
             indications_.read();
         for (const colleague& each : people_)
             if (!is_active_peer(secretary_, each))
-                for (const auto& [id, party] : indications_.on)
+                for (const auto& [id, shown] : indications_.on)
                     if (id.second == each.number)
                         wrong("a phone indicates a call without the right", each.name);
     }
