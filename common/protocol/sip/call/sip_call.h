@@ -53,7 +53,7 @@ struct sip_call_setup {
     text replaces, referred_by, refer_to, raw_headers;
     octets user_user;
     uint8_t hops = 0;
-    std::optional<uint16_t> answer_mode;
+    std::optional<uint16_t> remote_control;
 
     // Swaps the two tags in the Replaces header, for peers that expect them in reverse order.
     // Returns false if the to-tag doesn't come first.

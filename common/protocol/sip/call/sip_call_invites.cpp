@@ -50,7 +50,7 @@ static sip_call_options new_invite_options(sip_call& call) {
     options.referred_by = setup.referred_by;
     options.replaces = setup.replaces;
     options.sig_option = sig_option(call.dialling.announced_complete());
-    options.answer_mode = setup.answer_mode;
+    options.remote_control = setup.remote_control;
     options.user_user = setup.user_user;
     options.raw_headers = setup.raw_headers;
     return options;

@@ -26,7 +26,7 @@ static void read_setup_facility(sip_call_setup& setup, const event& facility) {
         setup.diversion_reason = diverted->reason;
         setup.first_diversion_reason = diverted->original_reason;
     } else if (const auto* control = facility.as<fty_event_tarvelonics_remote_control>()) {
-        setup.answer_mode = control->control;
+        setup.remote_control = control->control;
     } else if (const auto* transferred = facility.as<fty_event_ct_setup>()) {
         if (const auto asked = sip_call_transfer::take(transferred->id)) {
             setup.referred_by = asked->referrer;

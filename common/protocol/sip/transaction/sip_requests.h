@@ -38,7 +38,8 @@ struct sip_call_options {
     text referred_by, replaces;
     bool anonymous = false; // add "Privacy: id"
     std::optional<sip_sig_option> sig_option;
-    std::optional<uint16_t> answer_mode; // ask for an automatic answer; 15 bits go into Call-Info
+    // Asks for an automatic answer. The lower 15 bits are "rc" in Call-Info.
+    std::optional<uint16_t> remote_control;
     bool ms_call_source = false;
     octets user_user; // data without a length octet
     text call_info, alert_info;

@@ -41,10 +41,10 @@ static void add_diversion(SIPMessage& invite, const sip_call_options& options) {
 }
 
 static void add_alerting_headers(SIPMessage& invite, const sip_call_options& options) {
-    if (options.answer_mode) {
+    if (options.remote_control) {
         invite.add_parameter(SIP_Answer_Mode(SIP_Answer_Mode::automatic));
         invite.add_header(sip_header::call_info, lib_string("<sip:domain>;answer-after=0;rc=%u",
-                                                            *options.answer_mode & 0x7fff));
+                                                            *options.remote_control & 0x7fff));
     }
     sip_add_text(invite, sip_header::call_info, options.call_info);
     sip_add_text(invite, sip_header::alert_info, options.alert_info);

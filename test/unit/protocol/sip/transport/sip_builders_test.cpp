@@ -130,7 +130,7 @@ TEST_F(sip_builders, invite_with_all_options) {
                                             .replaces = "x;to-tag=1",
                                             .anonymous = true,
                                             .sig_option = sip_sig_option::overlap_dialing,
-                                            .answer_mode = 0x8002,
+                                            .remote_control = 0x8002,
                                             .ms_call_source = true,
                                             .user_user = octets("\4", 1),
                                             .call_info = "<urn:c>",
