@@ -46,9 +46,11 @@ public:
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
         rig_.put_entry("max", {{"node", "east"}});
         rig_.put_user("max", "50", {"<fork e164='00171' mobility='mob' hw='cell'/>"});
-        watcher_ = rig_.add_account("eve", "60", "", in_team);
-        if (one_in(2))
+        watcher_.phone = rig_.add_account("eve", "60", "", in_team);
+        if (one_in(2)) {
             network_.emplace(rig_);
+            network_->give_phone(watcher_, one_of(phone_kinds));
+        }
         for (member& each : people_) {
             if (!each.is_user()) {
                 each.phone = line_;
@@ -59,7 +61,7 @@ public:
             if (network_)
                 network_->give_phone(each, each.kind = one_of(phone_kinds));
             each.client = std::make_unique<client_program>(rig_, each.name);
-            each.lamp.call = watcher_.request(dialled_in("root", each.number, each.node),
+            each.lamp.call = watcher_.phone.request(dialled_in("root", each.number, each.node),
                                               fty_event_dialog_info_subscribe{});
         }
         console_ = std::make_unique<user_application>(rig_, "eve");
@@ -189,7 +191,7 @@ private:
         const auto limit = static_cast<uint32_t>(1 + below(2));
         tell(lib_string("%s may have %u calls, and eve calls", who.name, limit));
         sets_limit(who, limit);
-        const fake_call_ptr out = watcher_.dial(dialled_in("root", who.number, who.node));
+        const fake_call_ptr out = watcher_.phone.dial(dialled_in("root", who.number, who.node));
         messages_arrive();
         const fake_call_ptr in = who.phone.call();
         const bool is_busy = who.is_user() ? busy_with(who) >= limit : !talks_.of(who).empty();
@@ -685,7 +687,8 @@ private:
     client_rig rig_;
     std::optional<office_network> network_; // if phones have real stacks
     std::unique_ptr<user_application> console_;
-    pbx_phone line_, watcher_;
+    pbx_phone line_;
+    member watcher_{"eve", "60"};
     std::array<member, 6> people_{{{"anna", "10"},
                                    {"bob", "20", "west"},
                                    {"carol", "30", "east"},
