@@ -152,7 +152,7 @@ private:
 
     // ---- Lamps
 
-    void settle() { network_ ? run_for(10) : serial_queue_run(); }
+    void settle() { messages_arrive(network_); }
 
     void check() {
         run_for(1); // the switch shows its first state

@@ -204,8 +204,7 @@ private:
         return playing;
     }
     void phones_ring() {
-        if (network_)
-            run_for(10);
+        messages_arrive(network_);
         for (colleague& each : people_)
             while (const fake_call_ptr call = each.phone.call()) {
                 tell(lib_string("%s's phone rings", each.name));

@@ -164,6 +164,11 @@ enum class phone_kind : uint8_t { simulated, udp, tcp, h323 };
 inline const std::array phone_kinds{phone_kind::simulated, phone_kind::udp, phone_kind::tcp,
                                     phone_kind::h323};
 
+// SIP phones can't park a party or ask for a call at another number.
+inline bool is_sip(phone_kind kind) {
+    return kind == phone_kind::udp || kind == phone_kind::tcp;
+}
+
 // The network of a client_rig and its users' phones. WIRE=1 in the environment shows all datagrams.
 class office_network {
 public:
@@ -224,5 +229,10 @@ private:
     std::vector<std::unique_ptr<module_entity>> stacks_;
     std::list<phone_on_stack> phones_;
 };
+
+// Real phones, if there are any, need some time to exchange messages with the PBX.
+inline void messages_arrive(const std::optional<office_network>& network) {
+    run_for(network ? 10 : 0);
+}
 
 } // namespace tarv_os

@@ -181,8 +181,7 @@ private:
         return open;
     }
     void phones_ring() {
-        if (network_)
-            run_for(10);
+        messages_arrive(network_);
         rig_.play_tones();
         while (const fake_call_ptr call = eve_.phone.call()) {
             call->answer();

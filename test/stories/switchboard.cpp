@@ -29,7 +29,6 @@ struct member {
     bool forwards_always = false; // if false, forwards only when busy
 
     bool is_user() const { return has == device::desk_phone; }
-    bool has_sip_phone() const { return kind == phone_kind::udp || kind == phone_kind::tcp; }
 };
 
 class switchboard : public story {
@@ -62,7 +61,7 @@ public:
                 network_->give_phone(each, each.kind = one_of(phone_kinds));
             each.client = std::make_unique<client_program>(rig_, each.name);
             each.lamp.call = watcher_.phone.request(dialled_in("root", each.number, each.node),
-                                              fty_event_dialog_info_subscribe{});
+                                                    fty_event_dialog_info_subscribe{});
         }
         console_ = std::make_unique<user_application>(rig_, "eve");
         legs_before_ = rig_.pbx().legs().count();
@@ -133,12 +132,10 @@ private:
         return "";
     }
 
-    // Real phones need some time to exchange messages with the PBX.
-    void messages_arrive() { run_for(network_ ? 10 : 0); }
     void check() {
-        messages_arrive();
+        messages_arrive(network_);
         rig_.play_tones();
-        messages_arrive();
+        messages_arrive(network_);
         for (a_talk& each : talks_)
             for (const side& at : {each.caller, each.called})
                 if (at.who->is_user())
@@ -192,7 +189,7 @@ private:
         tell(lib_string("%s may have %u calls, and eve calls", who.name, limit));
         sets_limit(who, limit);
         const fake_call_ptr out = watcher_.phone.dial(dialled_in("root", who.number, who.node));
-        messages_arrive();
+        messages_arrive(network_);
         const fake_call_ptr in = who.phone.call();
         const bool is_busy = who.is_user() ? busy_with(who) >= limit : !talks_.of(who).empty();
         if (!in != is_busy)
@@ -228,7 +225,7 @@ private:
         if (at.who->kind != phone_kind::simulated &&
             at.call->last<sig_event_media_info>().remote_port != listens_at(other))
             wrong("sends media to somebody else", names);
-        if (!talks_.key_reaches_only(at.call, other.call, [&] { messages_arrive(); }))
+        if (!talks_.key_reaches_only(at.call, other.call, [&] { messages_arrive(network_); }))
             wrong("a key goes astray", names);
     }
     static uint16_t listens_at(const side& at) { // the port at which the phone receives media
@@ -360,7 +357,7 @@ private:
         return all.empty() || (all.size() == 1 && all[0]->answered && !all[0]->of(who).holds);
     }
     fake_call_ptr rings_at(member& called) {
-        messages_arrive();
+        messages_arrive(network_);
         fake_call_ptr call = called.phone.call();
         if (!call)
             wrong("isn't called", called.name);
@@ -443,7 +440,7 @@ private:
         must_end({ended.caller.call, ended.called.call}, who);
     }
     void must_end(std::initializer_list<fake_call_ptr> calls, const member& who) {
-        messages_arrive();
+        messages_arrive(network_);
         for (const fake_call_ptr& each : calls)
             if (!each->is_over())
                 wrong("a call doesn't end", who.name);
@@ -490,7 +487,7 @@ private:
     }
     void joins(member& who, a_talk& held, a_talk& active) {
         if (held.peer_of(who).who == active.peer_of(who).who ||
-            (who.has_sip_phone() && !active.answered)) // SIP phones must wait for the answer
+            (is_sip(who.kind) && !active.answered)) // SIP phones must wait for the answer
             return;
         a_talk first = talks_.take(held), second = talks_.take(active);
         const side one = first.peer_of(who), other = second.peer_of(who);
@@ -626,7 +623,7 @@ private:
         tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
                         picker.name));
         const std::string place = dialled_by(who, at);
-        if (who.has_sip_phone() || one_in(4))
+        if (is_sip(who.kind) || one_in(4))
             who.client->ask(
                 "call-parkto",
                 {{"id", who.client->calls.begin()->first}, {"number", place}, {"name", ""}});
@@ -643,7 +640,7 @@ private:
     }
     // Moves the call that rings or is parked at a member. SIP phones can't ask for it.
     void fetches_call_at(const member& who, const member& from) {
-        if (!who.has_sip_phone() && !one_in(4))
+        if (!is_sip(who.kind) && !one_in(4))
             return ask_for_call_at(dialled_by(who, from), who.phone);
         user_application app(rig_, who.name);
         app.call("UserPickup",

@@ -5,6 +5,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/display.h"
+#include "test/stories/phone_on_stack.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
 #include "test/unit/rig/browser.h"
@@ -18,6 +19,7 @@ namespace {
 struct colleague {
     const char *name, *number;
     pbx_phone phone = {};
+    phone_kind kind = phone_kind::simulated;
     std::unique_ptr<pbx_client_app> client = {};
     std::unique_ptr<browser> web = {};
     std::unique_ptr<user_application> app = {};
@@ -44,6 +46,11 @@ public:
             each.phone =
                 rig_.add_account(each.name, each.number, "",
                                  {lib_string("<profile id='1' name='.'>%s</profile>", contacts)});
+        if (one_in(2)) {
+            network_.emplace(rig_);
+            for (colleague& each : people_)
+                network_->give_phone(each, each.kind = one_of(phone_kinds));
+        }
         secretary_.phone = rig_.add_account("eve", "50", "gi='sales'");
         for (colleague& each : people_) {
             each.client = std::make_unique<pbx_client_app>(rig_, each.name);
@@ -161,7 +168,7 @@ private:
     }
 
     void check() {
-        serial_queue_run();
+        messages_arrive(network_);
         for (colleague& watcher : people_) {
             read_client(watcher, watcher.client->updates());
             read_browser(watcher, watcher.web->received());
@@ -230,8 +237,11 @@ private:
         group_lamp& lamp = watcher.lamps[other.number];
         lamp.read();
         std::vector<std::string> expected, lit = lamp.parties();
-        if (rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone))
-            for (a_talk* each : talks_.of(other))
+        const bool sees_calls =
+            rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone);
+        const std::vector<a_talk*> visible = sees_calls ? talks_.of(other) : std::vector<a_talk*>();
+        for (a_talk* each : visible)
+            if (each->of(other).call || !is_sip(watcher.kind)) // SIP shows no parked calls
                 expected.push_back(rights & pbx_right::ids ? party_of(*each, other, lit) : "");
         std::ranges::sort(expected);
         std::ranges::sort(lit);
@@ -240,7 +250,7 @@ private:
                   lib_string("%s: %s, not %s", names, joined(lit), joined(expected)));
         // A client shows only calls that have begun since its user got the right.
         auto& calls = watcher.calls[other.number];
-        if (calls.size() > expected.size() ||
+        if (calls.size() > visible.size() ||
             (!calls.empty() && !(rights & (pbx_right::dialog | pbx_right::ids))))
             wrong("a client shows a call without the right", names);
         for (auto& [id, party] : calls)
@@ -345,7 +355,9 @@ private:
         if (&who == &other || is_parked(other))
             return;
         tell(lib_string("%s calls %s", who.name, other.name));
-        const fake_call_ptr out = who.phone.dial(other.number), in = other.phone.call();
+        const fake_call_ptr out = who.phone.dial(other.number);
+        messages_arrive(network_);
+        const fake_call_ptr in = other.phone.call();
         in->alert();
         talks_.push_back({{&who, out}, {&other, in}});
     }
@@ -361,6 +373,7 @@ private:
         const a_talk::side party = former.peer_of(who), own = former.of(who);
         tell(lib_string("%s transfers %s to %s", who.name, party.who->name, to.name));
         own.call->transfer_to(to.number);
+        messages_arrive(network_);
         const fake_call_ptr in = to.phone.call();
         if (!in)
             wrong("isn't called", to.name);
@@ -370,7 +383,7 @@ private:
     void parks(colleague& who, a_talk& open, colleague& at) {
         colleague& party = *open.peer_of(who).who;
         const auto is_parked_there = [&](a_talk* each) { return !each->of(at).call; };
-        if (&party == &at || talks_.of(party).size() > 1 ||
+        if (is_sip(who.kind) || &party == &at || talks_.of(party).size() > 1 ||
             std::ranges::any_of(talks_.of(at), is_parked_there))
             return;
         a_talk former = talks_.take(open);
@@ -385,7 +398,8 @@ private:
         const auto at_phone = [&](a_talk* each) { return each->of(who).call != nullptr; };
         if (std::ranges::any_of(talks_.of(who), at_phone))
             return;
-        const std::string with = pick({"phone", "client", "application"});
+        const std::string with =
+            pick({is_sip(who.kind) ? "client" : "phone", "client", "application"});
         tell(lib_string("%s's %s picks up from %s", who.name, with, from.name));
         if (with == "phone")
             ask_for_call_at(from.number, who.phone);
@@ -398,6 +412,7 @@ private:
             [&](const a_talk& each) { return each.called.who == &from && waits_for_pickup(each); });
         const bool may = with == "application" ? &who == &from || is_active_peer(who, from)
                                                : may_pick_up(who, from);
+        messages_arrive(network_);
         const fake_call_ptr in = who.phone.call();
         if (in && !may)
             wrong("picks up without the right", who.name);
@@ -418,6 +433,7 @@ private:
 
     static constexpr uint32_t default_rights = pbx_right::online | pbx_right::ids;
     client_rig rig_{"/_access-online /_access-ids"};
+    std::optional<office_network> network_; // if phones have real stacks
     std::array<colleague, 4> people_{
         {{"anna", "10"}, {"bob", "20"}, {"carol", "30"}, {"dora", "40"}}};
     colleague secretary_{"eve", "50"};
