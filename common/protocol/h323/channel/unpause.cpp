@@ -106,7 +106,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     const media_stream& running = session_.media.selected().audio;
     const bool opens = running.coder && !running.remote.port; // the peer's address will follow
     const call_media closed{.command = close};
-    call_media current = running_.selected();
+    call_media current = running_.selected_again();
     if (user.command == request) {
         if (!pauses && !running.remote.port)
             return true; // the offer follows when our channel is open
@@ -177,7 +177,7 @@ bool h323_channel::is_where_it_was(const channels& descriptor) const {
 bool h323_channel::keeps_channels_for(const channels& offer) const {
     const uint16_t running = session_.media.selected().audio.coder;
     return lacks_h245() ||
-           (running && is_where_it_was(offer) &&
+           (running && is_where_it_was(offer) && !running_.has_other_ice(offer) &&
             std::ranges::find(offer.coders, running, &coder_entry::coder) != offer.coders.end());
 }
 
