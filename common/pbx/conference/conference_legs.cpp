@@ -151,10 +151,17 @@ bool pbx_conference_mcu_call::place(const pbx_registration& device, const endpoi
         pbx().router().call_registration(*this, device, std::move(setup), std::move(facilities)));
 }
 
+// After a hold, an H.323 device selects media at a new address without having been asked. That is
+// an offer for the caller.
 void pbx_conference_mcu_call::store_media(event& e) {
-    const call_media* media = sig_media_of(e);
+    call_media* media = sig_media_of(e);
     if (!media || !media->channels)
         return;
+    if (const media_place now = place_in(media->channels); now.second && now != device_at_) {
+        device_at_ = now;
+        if (is(channel_state::selected) && e.is<sig_event_channels>())
+            media->command = channels_command::proposal;
+    }
     if (media->command == channels_command::proposal) {
         offer_ = channels::decode(media->channels).encode();
         channel_state_ = channel_state::offered;

@@ -105,6 +105,7 @@ private:
     packet offer_;
     packet selection_;
     media_place caller_at_; // the caller's address for media that the device knows
+    media_place device_at_; // the device's address for media
     channel_state channel_state_ = channel_state::none;
 };
 

@@ -197,6 +197,11 @@ TEST(pbx_conference, exchanges_new_addresses_between_a_reconnected_caller_and_th
         EXPECT_EQ(told.command, to_mcu);
         EXPECT_EQ(first_port_of(told), port);
     }
+    there->send(sig_event_channels{.media = app_media(channels_command::select, 6002)});
+    EXPECT_EQ(anna.call->last<sig_event_channels>().media.command, channels_command::select);
+    there->send(sig_event_channels{.media = app_media(channels_command::select, 6004)});
+    EXPECT_EQ(anna.call->last<sig_event_channels>().media.command, channels_command::proposal);
+    EXPECT_EQ(first_port_of(anna.call->last<sig_event_channels>().media), 6004);
 }
 
 TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_conference) {
