@@ -54,6 +54,13 @@ public:
 
     bool holds_by_address = false; // a holding phone sends "c=IN IP4 0.0.0.0", as in RFC 2543
 
+    // True if the phone holds the call while it is on hold itself, and describes that as
+    // "inactive". Some phones also answer a hold so, without holding the call themselves.
+    bool hides_hold() const {
+        return is_held_ && wants != media_direction{} &&
+               (!wants.sends || phone_.offers_less_when_held);
+    }
+
     void move_to(unsigned port) { port_ = port; }
     void prefers(const char* codecs) { // offers these codecs from now on
         for (sdp_stream& each : streams_)

@@ -203,13 +203,9 @@ private:
                 each.is_held() ? check_hold(side, other) : check_media(side, other);
             }
     }
-    // A phone that is on hold may answer "inactive", so the PBX can't recognise a hold that it then
-    // begins with "inactive".
     static void check_programs(const a_talk::side& side, const a_talk::side& other) {
         const std::string shown = side.who->programs->state_of(other.who->number);
-        const bool seems_to_answer =
-            side.call->wants == media_direction{false, false} && other.holds;
-        if (shown != (side.holds ? "held" : "talks") && !seems_to_answer)
+        if (shown != (side.holds ? "held" : "talks") && !side.call->hides_hold())
             wrong("programs show another call",
                   lib_string("%s with %s: '%s'", side.who->name, other.who->name, shown));
     }
