@@ -21,6 +21,7 @@ namespace {
 struct colleague {
     const char *name, *number;
     pbx_phone phone;
+    phone_kind kind = phone_kind::simulated;
     std::unique_ptr<client_program> client;
     group_lamp lamp;
 };
@@ -41,7 +42,7 @@ public:
         if (one_in(2)) {
             network_.emplace(rig_);
             for (colleague& each : people_)
-                network_->give_phone(each, one_of(phone_kinds));
+                network_->give_phone(each, each.kind = one_of(phone_kinds));
         }
         const pbx_phone watcher = rig_.add_account("eve", "50", "", in_team);
         for (colleague& each : people_)
@@ -158,8 +159,8 @@ private:
                 check_lamp_and_client(*each->who, *leg, number);
         }
     }
-    static void check_sound(const phone_call& of, const pbx_connector_api& leg,
-                            const pbx_connector_api& party, bool believes_held) {
+    void check_sound(const phone_call& of, const pbx_connector_api& leg,
+                     const pbx_connector_api& party, bool believes_held) {
         if (leg.marks().holds_by_pbx || party.marks().holds_by_pbx || !party.marks().has_media ||
             !party.state().is(call_state::connected))
             return;
@@ -167,6 +168,11 @@ private:
             wrong("hears somebody else", of.who->name);
         if (of.call->paused())
             wrong("hears nobody", of.who->name);
+        const bool is_held =
+            leg.state().has(call_flag::holding) || party.state().has(call_flag::holding);
+        for (const phone_call* other : open_calls())
+            if (!is_held && leg_of(*other) == &party && !media_reach(of, *other))
+                wrong("sends media to somebody else", of.who->name);
         if (believes_held && !party.state().has(call_flag::holding))
             wrong("believes to be held", of.who->name);
     }

@@ -5,6 +5,7 @@
 //     network.give_phone(anna, phone_kind::h323);
 #pragma once
 
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/voip/call_handle.h"
 #include "common/voip/channel_event.h"
@@ -113,12 +114,22 @@ private:
     void pass_to_phone(connection& of, event& e) {
         if (const auto* info = e.as<sig_event_media_info>(); info && !info->remote_port)
             return; // only statistics
-        if (packet_list* facilities = sig_facilities_of(e))
-            *facilities = event_to_packet(of.at_stack.decode(*facilities));
+        if (packet_list* facilities = sig_facilities_of(e)) {
+            std::vector<event> all = of.at_stack.decode(*facilities);
+            if (const auto* order = find_facility<fty_event_tarvelonics_remote_control>(all);
+                order && order->control == remote_control::connect)
+                retrieve(of);
+            *facilities = event_to_packet(std::move(all));
+        }
         if (e.is<sig_event_rel>())
             of.at_stack.close();
         if (of.at_phone)
             send(*of.at_phone, std::move(e));
+    }
+    void retrieve(connection& of) { // as the user's program has ordered
+        event notice = sig_event_facility{
+            .facilities = event_to_packet(event_list(fty_event_retrieve_notify{}))};
+        pass_to_stack(of, notice);
     }
     void pass_to_channel(connection& of, event& e) {
         if (e.is<ph_event_deactivate>())
@@ -167,6 +178,17 @@ inline const std::array phone_kinds{phone_kind::simulated, phone_kind::udp, phon
 // SIP phones can't park a party or ask for a call at another number.
 inline bool is_sip(phone_kind kind) {
     return kind == phone_kind::udp || kind == phone_kind::tcp;
+}
+
+// Returns false if the media of a real phone don't reach the other phone. Each side is a call, and
+// `who` has a kind of phone.
+inline bool media_reach(const auto& from, const auto& to) {
+    const auto media = [](fake_call& call) { return call.last<sig_event_media_info>(); };
+    constexpr uint16_t port_of_simulated = 4000;
+    if (from.who->kind == phone_kind::simulated)
+        return true;
+    return media(*from.call).remote_port ==
+           (to.who->kind == phone_kind::simulated ? port_of_simulated : media(*to.call).local_port);
 }
 
 // The network of a client_rig and its users' phones. WIRE=1 in the environment shows all datagrams.

@@ -222,16 +222,10 @@ private:
             wrong("believes to be held", names);
         if (at.call->paused())
             wrong("hears nobody", names);
-        if (at.who->kind != phone_kind::simulated &&
-            at.call->last<sig_event_media_info>().remote_port != listens_at(other))
+        if (!media_reach(at, other))
             wrong("sends media to somebody else", names);
         if (!talks_.key_reaches_only(at.call, other.call, [&] { messages_arrive(network_); }))
             wrong("a key goes astray", names);
-    }
-    static uint16_t listens_at(const side& at) { // the port at which the phone receives media
-        return at.who->kind == phone_kind::simulated
-                   ? 4000
-                   : at.call->last<sig_event_media_info>().local_port;
     }
     void check_client_and_lamp(member& who) {
         who.client->read();
