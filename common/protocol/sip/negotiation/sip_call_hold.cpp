@@ -160,7 +160,7 @@ void sip_call_hold::held_peer_retrieves() {
         call_.report_facility(fty_event_retrieve_notify{});
     if (!peer_may_miss_retrieval())
         return;
-    peer_was_held_ = false;
+    peer_was_held_ = is_paused_;
     call_.postponed_facilities.add_notice(fty_event_retrieve_notify{});
 }
 

@@ -562,14 +562,19 @@ TEST(sip_facility,
         if (by_client) {
             rig.app.channel.send(channel_event_pause{});
             rig.peer_answers("recvonly");
-            rig.peer_offers("sendonly");
-            rig.request("ACK");
+            for (const char* direction : {"recvonly", "sendonly"}) { // a refresh, then a hold
+                rig.peer_offers(direction);
+                rig.request("ACK");
+            }
         } else {
             rig.begin_retrieval();
             rig.app.send_media(app_media(proposal, 4002));
             rig.respond("INVITE", 488);
         }
+        std::ignore = rig.app.received();
         rig.peer_offers("recvonly", 6100);
+        EXPECT_EQ(rig.app.received(),
+                  by_client ? "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS" : "SIG_CHANNELS");
         const packet_list& passed_on = rig.app.last<sig_event_channels>().media.faststart;
         EXPECT_EQ(direction_of({passed_on.begin()->str()}), "sendrecv");
         if (by_client)
