@@ -77,7 +77,12 @@ bool sip_call_hold::begins_hold(direction offered) const {
 }
 
 void sip_call_hold::peer_offers(direction offered) {
-    if (call_.state() == sip_call_state::holding && offered == direction::inactive)
+    // While the holding party's media are closed, "recvonly" is answered with "inactive". The held
+    // peer may then offer the same.
+    const bool limits_its_media =
+        call_.state() == sip_call_state::holding ||
+        (peer_ == peer::only_listens && call_.app_media.has_closed_media());
+    if (offered == direction::inactive && limits_its_media)
         return;
     switch (offered) {
     case direction::sendrecv:

@@ -259,6 +259,25 @@ TEST(sip_media, a_party_that_has_closed_its_media_can_retrieve_the_peer) {
     }
 }
 
+TEST(sip_media, a_held_peer_that_gets_no_audio_and_offers_none_does_not_hold) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_media(media_of("G711A", proposal, channels_type::h323, 4002));
+    rig.peer_answers();
+    app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("recvonly");
+    app.send_media({.channels = packet_from_type(channels_type::remote), .command = select});
+    std::ignore = app.received();
+    for (const char* offered : {"recvonly", "inactive"}) {
+        rig.peer_offers(offered);
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"a=send", "a=inactive"}), "a=inactive");
+        rig.request("ACK");
+    }
+    EXPECT_EQ(app.received(), "");
+    app.send_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send", "a=inactive"}), "a=sendrecv");
+}
+
 TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
     for (const char* still : {"sendonly", "inactive"}) {
         SCOPED_TRACE(still);
