@@ -163,10 +163,10 @@ void sip_call_hold::held_peer_retrieves() {
     peer_does(peer::only_listens);
     if (before == peer::holds_by_notice && peer_was_held_)
         call_.report_facility(fty_event_retrieve_notify{});
-    if (!peer_may_miss_retrieval())
-        return;
-    peer_was_held_ = is_paused_;
-    call_.postponed_facilities.add_notice(fty_event_retrieve_notify{});
+    if (peer_may_miss_retrieval()) {
+        peer_was_held_ = is_paused_;
+        call_.postponed_facilities.add_notice(fty_event_retrieve_notify{});
+    }
 }
 
 void sip_call_hold::peer_joins_parties() {

@@ -255,7 +255,8 @@ void received_sdp::follow_direction() {
         call_.hold.peer_answers(direction_);
         return app_.next_version();
     }
-    // Otherwise the other party, which has retrieved the call, would seem to hold it again.
+    // A peer that still seems to be on hold offers "recvonly". Pass on "sendrecv", because the
+    // other party's answer to "recvonly" would look like a new hold.
     if (direction_ == direction::recvonly && call_.hold.peer_may_miss_retrieval())
         if (sip_sdp_text of_held_peer(text_); of_held_peer.let_held_audio_send())
             text_ = of_held_peer.join();
