@@ -318,6 +318,9 @@ private:
         const auto& [id, shown] = one_of(who.client->calls);
         const std::string order =
             pick({"call-hold", "call-retrieve", "call-park", "call-unpark", "call-transfer"});
+        // The PBX can't tell a SIP phone that has dialled to end its own hold.
+        if (order == "call-retrieve" && is_sip(who.kind))
+            return;
         tell(lib_string("%s's client: %s '%s %s'", who.name, order, shown.state, shown.number) +
              (order == "call-transfer" ? lib_string(" to %s", other.name) : ""));
         pbx_client_app::argument_list arguments{{"id", id}};
