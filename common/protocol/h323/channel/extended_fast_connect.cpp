@@ -202,7 +202,8 @@ void fast_connect::command_in_transit(const call_media& user) {
     const channels_type type = channels_packet_peek(user.channels).type;
     if (session_.uses_efc() && type == channels_type::h323)
         return leave();
-    if (session_.where() == phase::opened && type == channels_type::h323efc && session_.has_efc()) {
+    const bool uses_h245 = session_.where() == phase::opened || session_.where() == phase::paused;
+    if (uses_h245 && type == channels_type::h323efc && session_.has_efc()) {
         session_.media.clear();
         session_.enter(phase::efc);
     }

@@ -203,6 +203,23 @@ TEST(h323_unpause, a_call_redirected_on_hold_is_connected_when_the_phone_retriev
             }
 }
 
+// Bert's phone lacks extended fast connect. Another one that supports it takes its place while Anna
+// holds the call.
+TEST(h323_unpause, a_phone_that_holds_returns_to_extended_fast_connect) {
+    two_calls box(phone_kinds[0].settings, phone_kinds[1].settings);
+    box.call(move::transit);
+    box.anna.tell(channel_event_pause{});
+    serial_queue_run();
+    box.in.order(leg::channels_facility,
+                 {packet_from_type(channels_type::h323efc), channels_command::request});
+    serial_queue_run();
+    box.anna.tell(channel_event_unpause_done{.channels = box.rig.own_media()});
+    serial_queue_run();
+    const call_media& offer = box.in.heard.last<sig_event_channels>().media;
+    ASSERT_EQ(offer.command, channels_command::proposal);
+    EXPECT_EQ(first_port_of(offer), box.anna.receives_at().port);
+}
+
 // While Bert's phone rings, it gets a capability set of Anna's. It never acknowledges the set,
 // because it answers with extended fast connect.
 TEST(h323_unpause, media_follow_when_a_capability_set_was_not_acknowledged) {
