@@ -164,7 +164,9 @@ private:
     unpause_state unpause_;
     // The other leg has asked for an offer, so its answer may contain new media.
     bool other_leg_has_asked_ = false;
-    bool owes_offer_ = false; // the other leg has asked before the peer's address was known
+    // The other leg has requested an offer, or began the call without media. It gets an offer as
+    // soon as the peer's address is known.
+    bool owes_offer_ = false;
     packet_list other_items_; // received with the other channel's description
     channels_command restart_command_ = channels_command::none;
 };
