@@ -100,10 +100,16 @@ bool h323_channel::follow_other_leg(const call_media& user) {
         local_.set_own(user.channels); // used as soon as the old media have closed
         return true;
     }
+    const media_stream& running = session_.media.selected().audio;
+    // A relay's own address stays, so the peer needn't know of the other leg's new media.
+    if (local_.is_relay() && user.command == proposal && running.remote.port &&
+        has_running_codec(local_.read(user.channels))) {
+        call_.deliver(sig_event_channels{running_.selected_again()});
+        return true;
+    }
     if (!has_other_legs_media())
         return false;
     const bool pauses = session_.where() == phase::paused;
-    const media_stream& running = session_.media.selected().audio;
     const bool opens = running.coder && !running.remote.port; // the peer's address will follow
     const call_media closed{.command = close};
     call_media current = running_.selected_again();
@@ -175,10 +181,13 @@ bool h323_channel::is_where_it_was(const channels& descriptor) const {
 
 // A phone without H.245 can't be notified of new media, so its channels stay.
 bool h323_channel::keeps_channels_for(const channels& offer) const {
-    const uint16_t running = session_.media.selected().audio.coder;
     return lacks_h245() ||
-           (running && is_where_it_was(offer) && !running_.has_other_ice(offer) &&
-            std::ranges::find(offer.coders, running, &coder_entry::coder) != offer.coders.end());
+           (has_running_codec(offer) && is_where_it_was(offer) && !running_.has_other_ice(offer));
+}
+
+bool h323_channel::has_running_codec(const channels& offer) const {
+    const uint16_t running = session_.media.selected().audio.coder;
+    return running && std::ranges::count(offer.coders, running, &coder_entry::coder);
 }
 
 // Without a common codec, the present media continue.

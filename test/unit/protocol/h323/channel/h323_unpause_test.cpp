@@ -183,6 +183,29 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
             }
 }
 
+TEST(h323_unpause, both_phones_can_hold_and_retrieve) {
+    for (const auto& caller : phone_kinds)
+        for (const auto& called : phone_kinds)
+            for (const move how : {move::transit, move::relay}) {
+                SCOPED_TRACE(lib_string("%s calls %s", caller.name, called.name));
+                two_calls box(caller.settings, called.settings);
+                box.call(how);
+                for (const auto& holders :
+                     {std::vector{&box.anna}, {&box.bert}, {&box.anna, &box.bert}}) {
+                    for (leg* phone : holders) {
+                        phone->tell(channel_event_pause{});
+                        serial_queue_run();
+                    }
+                    for (leg* phone : holders) {
+                        phone->tell(channel_event_unpause_done{.channels = box.rig.own_media()});
+                        serial_queue_run();
+                    }
+                    box.check(how);
+                    ASSERT_FALSE(HasFailure());
+                }
+            }
+}
+
 // Anna holds the call while the device redirects it. The new party must hear her when she
 // retrieves.
 TEST(h323_unpause, a_call_redirected_on_hold_is_connected_when_the_phone_retrieves_it) {
