@@ -129,13 +129,14 @@ protected:
             }
     }
     // Dialling the number that a phone shows leads to the other party. It shows none if that party
-    // withholds it. A name, if there is one, is that party's.
+    // withholds it. A name, if there is one, is that party's or, for a call to outside, the line's.
     void check_display(const a_talk::side& at, const a_talk::side& other) {
         const auto [number, name, is_held] = display_of(*at.call, dialled_[at.call]);
         const std::string names = lib_string("%s with %s", at.who->name, other.who->name);
         if (secret_.contains(other.call) ? !number.empty() : !leads_to(number, *at.who, *other.who))
             wrong("a phone shows a wrong number", lib_string("%s: '%s'", names, number));
-        if (!name.empty() && !other.who->is_room && !str::equal_nocase(name, other.who->name))
+        if (!name.empty() && !other.who->is_room && name != "Line" &&
+            !str::equal_nocase(name, other.who->name))
             wrong("a phone shows a wrong name", lib_string("%s: '%s'", names, name));
     }
     // Each number that a phone or a lamp shows leads to somebody: if there is a name, to that

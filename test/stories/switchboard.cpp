@@ -214,7 +214,7 @@ private:
             wrong("sees a wrong number", lib_string("%s: '%s', not '%s'", names, shown.number,
                                                     number_of(other, at.who->node)));
         if (of.answered && at.who->is_user() && !shown.name.empty() &&
-            shown.name != other.who->name)
+            shown.name != (other.who->has == member::device::outside ? "line" : other.who->name))
             wrong("sees a wrong name", lib_string("%s: '%s'", names, shown.name));
         if (!of.answered || of.is_held())
             return;

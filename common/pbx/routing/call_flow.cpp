@@ -145,11 +145,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
     }
     if (answers_for_another(leg, caller))
         caller.state().note_new_party();
-    endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());
-    if (!caller.state().was_connected() && !leg.marks().no_name) { // has dialled this user or line
-        shown.cn = leg.parties().own.cn;
-        shown.dn = leg.parties().own.dn;
-    }
+    const endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());
     if (conn.cn)
         conn.cn = shown.number;
     if (conn.conf_id)

@@ -28,7 +28,7 @@ void routed_setup::set_calling(const pbx_connector_api& leg) {
     setup.source_email = party.h323;
     erase_facilities<fty_event_name_identification>(facilities);
     if (const text& name = party.dn.empty() ? party.cn : party.dn;
-        !name.empty() && has_shown_name(leg))
+        !name.empty() && !leg.marks().no_name)
         facilities.emplace_back(fty_event_name_identification{
             .name = name, .restricted = party.number.is_restricted()});
 }
@@ -140,7 +140,7 @@ static void name_parties(pbx_connector_api& leg, const pbx_connector_api* caller
         parties.own.cn = called->cn;
         parties.own.dn = called->dn;
     }
-    if (caller && has_shown_name(*caller))
+    if (caller && !caller->marks().no_name)
         parties.remote = caller->parties().own;
     parties.remote.set_number(setup.cgpn);
     parties.remote.h323 = setup.source_email;

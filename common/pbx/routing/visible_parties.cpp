@@ -32,19 +32,11 @@ party_number number_seen_by(const pbx_connector_api& leg, const party_number& nu
                                    dialling_node(pbx, viewer));
 }
 
-bool has_shown_name(const pbx_connector_api& leg) {
-    const endpoint_addr& party = leg.parties().own;
-    const bool is_line = leg.user() && leg.user()->kind() == user_kind::gateway &&
-                         party.cn == leg.user()->address().cn &&
-                         party.number.digits() != leg.user()->address().number.digits();
-    return !leg.marks().no_name && !is_line;
-}
-
 endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer) {
     endpoint_addr address = leg.parties().own;
     if (!leg.marks().calling_number_given)
         address.number = number_seen_by(leg, address.number, viewer);
-    if (!has_shown_name(leg))
+    if (leg.marks().no_name)
         address.cn = address.dn = {};
     return address;
 }

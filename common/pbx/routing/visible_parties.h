@@ -29,9 +29,6 @@ pbx_destination dialled_by(const pbx_user& user, const party_number& number,
 party_number number_seen_by(const pbx_connector_api& leg, const party_number& number,
                             const pbx_user* viewer);
 sig_party user_seen_by(const pbx_user& user, const pbx_user* viewer);
-// False if the name of the leg's party is withheld, or is that of the line to a party outside. Only
-// the caller who has dialled a line sees its name.
-bool has_shown_name(const pbx_connector_api& leg);
 // The party at the leg's endpoint.
 endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
 // The party with whom the leg is connected.

@@ -93,10 +93,7 @@ void pbx_client_call::report_state() {
         .number_if_any("cause", cause == cause_normal ? 0 : cause);
     session_.queue_notification(update.to_packet());
 
-    // The name of a line is shown only until the directory names the outside party.
-    const pbx_connector_api* far = leg()->links().far_leg();
-    const bool is_named = !name.empty() && (!far || has_shown_name(*far));
-    if (state() < call_state::complete || is_named || number == looked_up_)
+    if (state() < call_state::complete || !name.empty() || number == looked_up_)
         return;
     looked_up_ = number;
     directory_name_.clear();

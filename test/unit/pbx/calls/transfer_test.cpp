@@ -469,28 +469,14 @@ TEST(pbx_transfer, a_ringing_phone_shows_the_new_party_at_the_far_end_of_a_line)
     EXPECT_EQ(new_party(*carol), "77");
 }
 
-TEST(pbx_transfer, does_not_name_an_outside_party_after_its_line) {
+TEST(pbx_transfer, names_a_gateway_that_was_called_with_further_digits) {
     office rig;
-    const pbx_phone line = rig.add_gateway(), dora = rig.add_phone("dora", "40");
-    const auto shown = [](const fake_call& phone) {
-        return new_party(phone) + phone.last<fty_event_ct_complete>().redirection_info.utf8();
-    };
-    const auto [anna, outside] = rig.connect(rig.anna, "00555", line);
-    const auto [consultation, bob] = rig.connect(rig.anna, "20", rig.bob);
+    const pbx_phone mailbox = rig.add_gateway("mailbox", "6");
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    const auto [consultation, box] = rig.connect(rig.anna, "630", mailbox);
     anna->transfer_to(*consultation);
-    EXPECT_EQ(shown(*bob), "00555");
-
-    outside->send_facility(
-        fty_event_ct_complete{.redirection = {party_number::from_text("0666")},
-                              .redirection_info = ucs2_text::from_utf8(" Max", 128)});
-    const auto [next_consultation, carol] = rig.connect(rig.bob, "30", rig.carol);
-    bob->transfer_to(*next_consultation);
-    EXPECT_EQ(shown(*carol), "0666 Max");
-
-    const auto [caller, called] = rig.connect(rig.anna, "40", dora);
-    called->transfer_to("00777");
-    line.call()->answer();
-    EXPECT_EQ(shown(*caller), "00777");
+    EXPECT_EQ(new_party(*bob), "630");
+    EXPECT_EQ(bob->last<fty_event_name_identification>().name, "mailbox");
 }
 
 TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_seconds) {

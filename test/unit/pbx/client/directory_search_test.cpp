@@ -141,7 +141,7 @@ TEST_F(pbx_client_search, works_without_a_server_that_is_down) {
     }
 }
 
-TEST_F(pbx_client_search, finds_the_name_of_an_outside_party_by_number) {
+TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
     const pbx_phone phone_of_anna = add_account("anna", "10", {}, {phone}),
                     phone_of_carl = add_phone("carl", "31");
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
@@ -153,12 +153,6 @@ TEST_F(pbx_client_search, finds_the_name_of_an_outside_party_by_number) {
     out->transfer_to("31");
     phone_of_carl.call()->answer();
     EXPECT_TRUE(str::contains(anna.updates(), "number='31' name='carl'"));
-
-    phone_of_anna.dial("0171");
-    line.call()->answer();
-    const std::string shown = anna.updates();
-    EXPECT_TRUE(str::contains(shown, "number='0171' name='line'")) << shown;
-    EXPECT_TRUE(str::contains(shown, "number='0171' name='bob'")) << shown;
 }
 
 } // namespace tarv_os
