@@ -3,9 +3,6 @@
 
 #include "common/protocol/tls/rsa.h"
 
-#include <map>
-#include <string>
-
 namespace tarv_os {
 
 // One DER certificate in each packet: first the holder's, then those of its issuers.
@@ -46,15 +43,8 @@ public:
     virtual certificate_chain get_domain_cert(const char* domain) = 0;
     virtual rsa_private_key get_domain_key(const char* domain) = 0;
 
-    // The key of a certificate of the device or domain that the peer already has. If the store has
-    // exchanged both since, this is the key of an earlier handshake.
-    rsa_private_key key_of(const certificate_chain& sent, const text& domain = {});
-
 protected:
     ~certificate_manager() = default;
-
-private:
-    std::map<std::string, std::string> used_keys_; // private keys by their public keys, all in DER
 };
 
 // Subscribes to changes of the certificate store, which are reported by events with these numbers.

@@ -80,7 +80,7 @@ private:
     bool expects_client_hello() const;
     x509_result verify_peer_certificate();
     certificate_chain own_certificates();
-    rsa_private_key own_key(const certificate_chain& sent);
+    rsa_private_key own_key();
     bool is_server() const { return context_.role() == tls_role::server; }
     bool has_option(uint32_t option) const;
 
@@ -98,9 +98,8 @@ private:
     // The client has proved in this handshake that it owns its certificate.
     bool certificate_verified_ = false;
     bool application_data_allowed_ = false;
-    certificate_chain sent_certificates_; // by a server, until the client has used them
-    rsa_public_key known_server_;         // the server's key in the first handshake
-    int idle_messages_ = 0;               // warnings and handshakes since the peer's last data
+    rsa_public_key known_server_; // the server's key in the first handshake
+    int idle_messages_ = 0;       // warnings and handshakes since the peer's last data
 };
 
 } // namespace tarv_os

@@ -117,8 +117,7 @@ void tls_record_layer::recv_client_hello(const packet& body) {
         return;
     }
     write_handshake(context_.write_server_hello(), tls_message::server_hello);
-    sent_certificates_ = own_certificates();
-    write_handshake(context_.write_certificate(sent_certificates_), tls_message::certificate);
+    write_handshake(context_.write_certificate(own_certificates()), tls_message::certificate);
     if (has_option(socket_option::tls_mutual))
         write_handshake(context_.write_certificate_request(), tls_message::certificate_request);
     write_handshake(tls_write_server_hello_done(), tls_message::server_hello_done, flush::now);
@@ -153,9 +152,12 @@ certificate_chain tls_record_layer::own_certificates() {
     return domain ? store->get_domain_cert(domain.c_str()) : store->get_device_cert();
 }
 
-rsa_private_key tls_record_layer::own_key(const certificate_chain& sent) {
+rsa_private_key tls_record_layer::own_key() {
     certificate_manager* store = provider_.certificates();
-    return store ? store->key_of(sent, context_.domain) : rsa_private_key();
+    if (!store)
+        return {};
+    const text& domain = context_.domain;
+    return domain ? store->get_domain_key(domain.c_str()) : store->get_device_key();
 }
 
 x509_result tls_record_layer::verify_peer_certificate() {
@@ -234,7 +236,7 @@ void tls_record_layer::recv_server_hello_done(const packet& body) {
         return send_alert(tls_alert::handshake_failure);
     write_handshake(std::move(secret), tls_message::client_key_exchange);
     if (!own.empty()) {
-        packet signature = context_.write_certificate_verify(own_key(own));
+        packet signature = context_.write_certificate_verify(own_key());
         if (!signature)
             return send_alert(tls_alert::handshake_failure);
         write_handshake(std::move(signature), tls_message::certificate_verify);
@@ -248,8 +250,7 @@ void tls_record_layer::recv_server_hello_done(const packet& body) {
 void tls_record_layer::recv_client_key_exchange(packet body) {
     if (awaited_ != awaited::key_exchange)
         return send_alert(tls_alert::unexpected_message);
-    if (!context_.read_client_key_exchange(std::move(body),
-                                           own_key(std::exchange(sent_certificates_, {}))))
+    if (!context_.read_client_key_exchange(std::move(body), own_key()))
         return send_alert(tls_alert::decode_error);
     awaited_ = awaited::change_cipher_spec;
 }

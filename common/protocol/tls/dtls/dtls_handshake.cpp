@@ -101,7 +101,7 @@ bool dtls::read_use_srtp_answer() {
 }
 
 rsa_private_key dtls::own_key() const {
-    return certificates_ ? certificates_->key_of(own_certificates_) : rsa_private_key();
+    return certificates_ ? certificates_->get_device_key() : rsa_private_key();
 }
 
 // ---- Flights and Finished

@@ -31,7 +31,6 @@ struct phone final : dtls_user, certificate_manager {
     std::deque<std::function<void()>> rsa_work;
 
     certificate_chain certificates{{packet(test_certificate())}};
-    rsa_private_key key = test_rsa_key();
     std::function<void(packet& ciphertext)> spoil_secret = [](packet&) {};
     std::function<void()> when_connected = [] {};
     dtls engine;
@@ -97,7 +96,7 @@ struct phone final : dtls_user, certificate_manager {
     }
     x509_result validate(const certificate_chain&, x509_check) override { return x509_result::ok; }
     certificate_chain get_device_cert() override { return certificates; }
-    rsa_private_key get_device_key() override { return key; }
+    rsa_private_key get_device_key() override { return test_rsa_key(); }
     certificate_chain get_domain_cert(const char*) override { return {}; }
     rsa_private_key get_domain_key(const char*) override { return {}; }
 };
@@ -269,19 +268,6 @@ TEST_F(dtls_engine, resumes_sessions) {
         EXPECT_EQ(next_client.local, next_server.remote);
         EXPECT_EQ(next_client.remote, next_server.local);
         EXPECT_NE(next_client.local, client.local);
-    }
-}
-
-// The peer has already been told the fingerprint of the old certificate.
-TEST_F(dtls_engine, uses_the_announced_certificate_even_if_the_store_has_exchanged_it) {
-    phone client("client"), server("server");
-    for (const bool exchanged : {false, true}) {
-        client.session = {};
-        if (exchanged)
-            client.key = server.key = another_rsa_key();
-        connect(client, server);
-        talk(client, server);
-        EXPECT_EQ(std::exchange(client.log, {}), "saved connected ") << exchanged;
     }
 }
 

@@ -11,7 +11,6 @@
 #include <openssl/x509.h>
 
 #include <memory>
-#include <vector>
 
 namespace tarv_os {
 
@@ -32,17 +31,6 @@ inline openssl_ptr<EVP_PKEY, EVP_PKEY_free> libssl_test_key() {
     auto at = reinterpret_cast<const uint8_t*>(rsa_key_der.data());
     return openssl_ptr<EVP_PKEY, EVP_PKEY_free>(
         d2i_PrivateKey(EVP_PKEY_RSA, nullptr, &at, static_cast<long>(rsa_key_der.size())));
-}
-
-inline const rsa_private_key& another_rsa_key() {
-    static const rsa_private_key key = [] {
-        const openssl_ptr<EVP_PKEY, EVP_PKEY_free> made(EVP_RSA_gen(1024));
-        std::vector<uint8_t> der(i2d_PrivateKey(made.get(), nullptr));
-        auto* at = der.data();
-        i2d_PrivateKey(made.get(), &at);
-        return rsa_private_key::decode(der);
-    }();
-    return key;
 }
 
 // A self-signed certificate for test_rsa_key().

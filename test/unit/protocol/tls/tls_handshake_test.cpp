@@ -173,20 +173,6 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
         }
 }
 
-TEST_F(tls_sockets, a_server_may_get_another_certificate_during_a_handshake) {
-    for (const bool exchanged : {false, true}) {
-        forget_sessions();
-        libssl_peer peer(libssl_peer::role::client, {});
-        tls_user own;
-        own.begin(tls_role::server);
-        own.receive(peer.talk({}));
-        if (exchanged)
-            store().key = another_rsa_key();
-        own.receive(peer.talk(own.sent()));
-        EXPECT_TRUE(own.heard.starts_with("accepted")) << exchanged;
-    }
-}
-
 TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
     libssl_peer peer(libssl_peer::role::server, {});
     tls_user own;

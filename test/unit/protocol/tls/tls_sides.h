@@ -118,7 +118,7 @@ struct certificates final : serial, module_entity, certificate_manager {
         return opinion;
     }
     certificate_chain get_device_cert() override { return {{packet(test_certificate())}}; }
-    rsa_private_key get_device_key() override { return key; }
+    rsa_private_key get_device_key() override { return test_rsa_key(); }
     certificate_chain get_domain_cert(const char* domain) override {
         asked += domain;
         return get_device_cert();
@@ -126,7 +126,6 @@ struct certificates final : serial, module_entity, certificate_manager {
     rsa_private_key get_domain_key(const char*) override { return test_rsa_key(); }
 
     serial* subscriber = nullptr;
-    rsa_private_key key = test_rsa_key();
     x509_result opinion = x509_result::ok;
     rsa_public_key peer_key = test_rsa_key().public_key();
     std::string asked;
