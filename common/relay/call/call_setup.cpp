@@ -160,9 +160,8 @@ static void acknowledge_setup(relay_entity& call) {
         return leg.send(sig_event_call_proc{media_selected(), leg.generates_tones()});
     leg.send(sig_event_setup_ack{.in_band_info = leg.generates_tones(), .media = media_selected()});
     // The features of the phone may already have chosen the special dial tone.
-    if (!leg.local.digit_count() && call.progress.is(relay_call_state::dialing) &&
-        leg.playing != tone::special_dial)
-        leg.play(tone::dial);
+    if (!leg.local.digit_count() && call.progress.is(relay_call_state::dialing))
+        leg.play(leg.playing == tone::special_dial ? tone::special_dial : tone::dial);
 }
 
 void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) {
