@@ -351,6 +351,10 @@ private:
             return who.programs->retrieve(*with, other.number);
         if (!phone_holds) { // the key of a phone retrieves only what it has held
             at.call->wants = {true, false};
+            if (at.call->hides_hold()) { // then only a program can retrieve the call
+                at.call->wants = {};
+                return who.programs->retrieve(program::client, other.number);
+            }
             who.phone->offer(*at.call);
             settle();
         }
