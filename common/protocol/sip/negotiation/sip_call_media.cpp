@@ -83,10 +83,11 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder, media_refusal w
         if (coder_among(video_coders, entry.coder) && entry_has_port(entry) &&
             (offer || channels_has_stream(app().record, entry.number)))
             assumed.add_coder(entry);
-    // Only SDP text describes a codec that is unknown here, such as Opus. Without the text, the
-    // other leg would refuse the audio of its phone.
-    const str::view sdp =
-        coder.coder == coder::unknown_audio ? descriptions_.before.peer.sdp.view() : str::view();
+    // Only SDP text describes a codec that is unknown here, such as Opus, and gives video a key of
+    // its own. Without the text, the other leg would refuse the audio, or use the wrong key.
+    const channels_descriptor& before = descriptions_.before.peer;
+    const bool needs_text = coder.coder == coder::unknown_audio || !before.video_key.empty();
+    const str::view sdp = needs_text ? before.sdp.view() : str::view();
     if (offer) {
         descriptions_.peer.set_offer(assumed, sdp);
     } else {

@@ -153,17 +153,25 @@ TEST(sip_srtp, the_video_never_gets_the_key_of_the_audio) {
 }
 
 // The other leg finds the key of the video only in the SDP text.
-TEST(sip_srtp, crossing_offers_give_the_other_leg_the_key_of_the_video) {
+TEST(sip_srtp, crossing_and_refused_exchanges_give_the_other_leg_the_key_of_the_video) {
     const std::string video = "RTP/SAVP 99;" + video_key, others = "RTP/SAVP 99;" + crypto_line;
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming(offering(protected_audio_and(video)),
-                                         sdp_media(protected_audio_and(others), select));
-    rig.request("INVITE", offering(protected_audio_and(video, 6004), 2));
-    app.send_media(sdp_media(protected_audio_and(others, 7004), proposal));
-    const call_media& told = app.last<sig_event_channels>().media;
-    EXPECT_EQ(told.command, select);
-    ASSERT_FALSE(told.faststart.empty());
-    EXPECT_TRUE(str::contains(told.faststart.begin()->str(), video_key));
+    for (const bool is_refused : {false, true}) {
+        SCOPED_TRACE(is_refused);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming(offering(protected_audio_and(video)),
+                                             sdp_media(protected_audio_and(others), select));
+        if (is_refused) {
+            app.send_media({.command = request});
+            rig.respond("INVITE", 488);
+        } else {
+            rig.request("INVITE", offering(protected_audio_and(video, 6004), 2));
+            app.send_media(sdp_media(protected_audio_and(others, 7004), proposal));
+        }
+        const call_media& told = app.last<sig_event_channels>().media;
+        EXPECT_EQ(told.command, is_refused ? proposal : select);
+        ASSERT_FALSE(told.faststart.empty());
+        EXPECT_TRUE(str::contains(told.faststart.begin()->str(), video_key));
+    }
 }
 
 // A phone without SRTP refuses each offer with SRTP.
