@@ -326,7 +326,12 @@ private:
     void uses_app(discreet_person& who, const discreet_person& other) {
         const std::string order = pick({"UserPickup", "UserRedirect", "UserReroute", "UserPark"});
         const bool picks = order == "UserPickup"; // an application can't withhold the number
-        if (!who.app || other.is_secret || &who == &other ||
+        // The new phone shows who has redirected a ringing call.
+        const bool deflects = order == "UserRedirect" &&
+                              std::ranges::any_of(open_calls(), [&](const discreet_call* each) {
+                                  return each->who == &who && each->rings;
+                              });
+        if (!who.app || other.is_secret || &who == &other || (deflects && who.is_secret) ||
             (picks ? who.is_secret : who.app_calls.empty()))
             return;
         tell(lib_string("%s's application: %s to %s", who.name, order, other.name));
