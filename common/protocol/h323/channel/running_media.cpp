@@ -18,14 +18,8 @@ call_media running_media::selected(const channels* peer) const {
             .command = channels_command::select};
 }
 
-bool running_media::has_other_ice(const channels& other_leg) const {
-    return ice_peer_ && other_leg.audio.usr != local_.own().audio.usr;
-}
-
 call_media running_media::media_update(const channels* peer, cause why) {
     const media_selection& selected = session_.media.apply();
-    const bool uses_ice = peer && !peer->audio.empty() && !local_.own().audio.empty();
-    ice_peer_ = uses_ice ? peer : nullptr;
     const bool dtls = !selected.has_keys() && !local_.no_dtls(call_.media_settings()) && peer &&
                       !peer->audio.fingerprint.empty() && !local_.transport().audio.empty();
     statistics_.begin(selected, dtls || selected.has_keys());

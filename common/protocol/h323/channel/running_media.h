@@ -37,9 +37,7 @@ public:
     // Call after each new selection, with the peer's descriptor if there is one. Returns the media
     // for the other leg.
     call_media media_update(const channels* peer = nullptr, cause why = cause::change);
-    call_media selected_again() const { return selected(ice_peer_); }
-    // True if the peer knows other ICE credentials of the other leg than these.
-    bool has_other_ice(const channels& other_leg) const;
+    call_media selected(const channels* peer = nullptr) const; // returns the same media again
     void add_statistics(const channel_event_media_statistics& report);
 
     // A peer that holds the call may have closed its media. Its retrieval brings new ones, but
@@ -47,16 +45,12 @@ public:
     bool peer_may_have_closed() const { return began_during_hold_ || peer_holds(); }
 
     void set_fast_start_used() { fast_start_used_ = true; }
-    void pause() {
-        fast_start_used_ = false;
-        ice_peer_ = nullptr;
-    }
+    void pause() { fast_start_used_ = false; }
 
     channels_type descriptor_type() const; // type of the descriptor for the call layer
 
 private:
     bool peer_holds() const;
-    call_media selected(const channels* peer) const;
     void configure_media(const media_selection& selected, const channels* peer,
                          const call_media& shown, bool answered);
     void report(const media_selection& selected, const channels* peer, const char* security);
@@ -66,7 +60,6 @@ private:
     const local_media& local_;
     h245_session& session_;
     const bool ice_trace_;
-    const channels* ice_peer_ = nullptr; // the peer's descriptor, if both sides use ICE
     bool fast_start_used_ = false;
     bool began_during_hold_ = false;
     media_statistics statistics_;

@@ -104,7 +104,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     // A relay's own address stays, so the peer needn't know of the other leg's new media.
     if (local_.is_relay() && user.command == proposal && running.remote.port &&
         has_running_codec(local_.read(user.channels))) {
-        call_.deliver(sig_event_channels{running_.selected_again()});
+        call_.deliver(sig_event_channels{running_.selected()});
         return true;
     }
     if (!has_other_legs_media())
@@ -112,7 +112,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     const bool pauses = session_.where() == phase::paused;
     const bool opens = running.coder && !running.remote.port; // the peer's address will follow
     const call_media closed{.command = close};
-    call_media current = running_.selected_again();
+    call_media current = running_.selected();
     if (user.command == request) {
         if (!pauses && !running.remote.port)
             return true; // the offer follows when our channel is open
@@ -181,8 +181,7 @@ bool h323_channel::is_where_it_was(const channels& descriptor) const {
 
 // A phone without H.245 can't be notified of new media, so its channels stay.
 bool h323_channel::keeps_channels_for(const channels& offer) const {
-    return lacks_h245() ||
-           (has_running_codec(offer) && is_where_it_was(offer) && !running_.has_other_ice(offer));
+    return lacks_h245() || (has_running_codec(offer) && is_where_it_was(offer));
 }
 
 bool h323_channel::has_running_codec(const channels& offer) const {

@@ -142,29 +142,6 @@ TEST(h323_channel, the_keys_of_a_sip_phone_reach_the_h323_phone) {
     EXPECT_EQ(phone.rtp()->remote.peer_key.material[0], 2);
 }
 
-// H.245 can't carry the new credentials of a SIP phone, so both phones then do without ICE.
-TEST(h323_channel, ice_ends_when_the_other_leg_changes_its_credentials) {
-    channel_rig rig;
-    leg &pbx = rig.add({}), &phone = rig.add();
-    pbx.settings = phone.settings = {.tunneling = true, .fast_start = true, .no_efc = true};
-    const auto offer = [](const char* user) {
-        channels made = channels::decode(
-            descriptor_of(channels_type::remote, {coder::g711a}, {ip_addr::v4(10, 0, 0, 9), 6000}));
-        made.audio.usr = user;
-        made.audio.fingerprint = {9};
-        return made.encode();
-    };
-    rig.connect(pbx, phone, offer("first"));
-    for (const char* user : {"first", "second"}) {
-        pbx.order(leg::channels_facility, {offer(user), channels_command::proposal});
-        serial_queue_run();
-        const packet& answer = pbx.heard.last<sig_event_channels>().media.channels;
-        const bool has_ice = std::string_view(user) == "first";
-        EXPECT_EQ(!channels::decode(answer).audio.empty(), has_ice);
-        EXPECT_EQ(phone.rtp()->remote.peer_ice && !phone.rtp()->remote.peer_ice->empty(), has_ice);
-    }
-}
-
 TEST(h323_channel, of_audio_offered_with_and_without_srtp_it_passes_on_the_plain_one) {
     channel_rig rig;
     leg &pbx = rig.add({}), &phone = rig.add();
