@@ -245,7 +245,7 @@ void received_sdp::follow_direction() {
         call_.hold.peer_sends_and_receives();
     if (session_ && exchange_.is(peer_must_answer))
         call_.hold.peer_answers_new_party();
-    const bool begins_hold = carrier_ == carrier::request && call_.hold.begins_hold(direction_);
+    const bool begins_hold = !exchange_.is(peer_must_answer) && call_.hold.begins_hold(direction_);
     if (direction_ == mode && !both_listen && !ends_hold && !begins_hold)
         return;
     if (exchange_.is(peer_must_answer)) {

@@ -552,6 +552,16 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
+TEST(sip_facility, a_peer_on_hold_can_hold_by_the_offer_that_it_is_asked_for) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("recvonly");
+    rig.app.send_media({.command = request});
+    std::ignore = rig.app.received();
+    rig.peer_answers("sendonly");
+    EXPECT_TRUE(str::contains(rig.app.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"));
+}
+
 // The phone has refused our retrieval, or also ends the hold of its client. With "recvonly", the
 // other party would seem to hold the call.
 TEST(sip_facility,
