@@ -86,7 +86,8 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder, media_refusal w
     // Only SDP text describes a codec that is unknown here, such as Opus, and gives video a key of
     // its own. Without the text, the other leg would refuse the audio, or use the wrong key.
     const channels_descriptor& before = descriptions_.before.peer;
-    const bool needs_text = coder.coder == coder::unknown_audio || !before.video_key.empty();
+    const bool needs_text =
+        coder.coder == coder::unknown_audio || (offer && !before.video_key.empty());
     const str::view sdp = needs_text ? before.sdp.view() : str::view();
     if (offer) {
         descriptions_.peer.set_offer(assumed, sdp);

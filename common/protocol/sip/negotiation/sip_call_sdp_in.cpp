@@ -245,7 +245,8 @@ void received_sdp::follow_direction() {
         call_.hold.peer_sends_and_receives();
     if (session_ && exchange_.is(peer_must_answer))
         call_.hold.peer_answers_new_party();
-    const bool begins_hold = !exchange_.is(peer_must_answer) && call_.hold.begins_hold(direction_);
+    const bool is_offer = carrier_ == carrier::request || exchange_.is(peer_must_offer);
+    const bool begins_hold = is_offer && call_.hold.begins_hold(direction_);
     if (direction_ == mode && !both_listen && !ends_hold && !begins_hold)
         return;
     if (exchange_.is(peer_must_answer)) {
