@@ -84,7 +84,9 @@ bool sip_call_media::assume_peer_coder(const coder_entry& coder, media_refusal w
             (offer || channels_has_stream(app().record, entry.number)))
             assumed.add_coder(entry);
     // Only SDP text describes a codec that is unknown here, such as Opus, and gives video a key of
-    // its own. Without the text, the other leg would refuse the audio, or use the wrong key.
+    // its own. Without the text, the other leg would refuse the audio, or use the wrong key. But in
+    // an answer, the earlier text could name a codec that the other leg hasn't offered, so a key
+    // alone is no reason to repeat it there.
     const channels_descriptor& before = descriptions_.before.peer;
     const bool needs_text =
         coder.coder == coder::unknown_audio || (offer && !before.video_key.empty());
