@@ -107,7 +107,7 @@ bool dtmffty_ep::on_signal(dtmffty_call& call, const event& e) {
         if (waiting->number && !messages_.any())
             messages_.update(1);
     } else if (const auto* cleared = e.as<fty_event_mwi_deactivate>()) {
-        if (cleared->callback_request != 1)
+        if (cleared->callback_request != mwi_callback::wanted)
             messages_.update(0);
     } else if (const auto* message = e.as<fty_event_tarvelonics_message>()) {
         return show_message(*message);

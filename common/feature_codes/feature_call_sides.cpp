@@ -32,11 +32,11 @@ void feature_call_sides::send_result(bool done) {
 void feature_call_sides::reroute(const std::string& number) {
     if (number.empty())
         return;
-    to_network(sig_event_facility{encode_network_facility(
-        event_list(fty_event_diversion_callreroute{.called = party_number::from_text(number),
-                                                   .reason = 1,
-                                                   .counter = 1,
-                                                   .subscription_option = 2}))});
+    to_network(sig_event_facility{encode_network_facility(event_list(
+        fty_event_diversion_callreroute{.called = party_number::from_text(number),
+                                        .reason = diversion_reason::unconditional,
+                                        .counter = 1,
+                                        .subscription_option = diversion_notice::with_number}))});
 }
 
 void feature_call_sides::convert_for_network(event& e) {

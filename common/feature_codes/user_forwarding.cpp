@@ -151,7 +151,7 @@ void user_forwarding::cf_results(dtmffty_call& request, const std::vector<event>
     const auto store = [this](uint16_t procedure, bool on, const party_number& to) {
         if (procedure < on_.size())
             on_[procedure] = on;
-        if (procedure == 0)
+        if (procedure == diversion_procedure::unconditional)
             on ? show_forwarding(to) : user_.phone.clear_indication(indication::forwarding);
     };
     for (const event& result : results) {
@@ -167,7 +167,8 @@ void user_forwarding::cf_results(dtmffty_call& request, const std::vector<event>
         const auto* answer = result.as<fty_event_diversion_interrogate_result>();
         if (answer && !answer->error && !answer->entries.empty()) {
             const auto& entry = answer->entries.front();
-            if (answer->procedure == 0 && user_.settings.group && entry.served.name == group().name)
+            if (answer->procedure == diversion_procedure::unconditional && user_.settings.group &&
+                entry.served.name == group().name)
                 group_not_forwarded_ = false;
             else
                 store(answer->procedure, true, entry.diverted_to.number);

@@ -93,7 +93,7 @@ void directory_link::on_bind_complete(ldap_event_bind_complete& e, serial* sende
 
 void directory_link::read_page() {
     read({.base = lib_string("cn=%s", database_.start.pbx),
-          .scope = 1,
+          .scope = ldap_scope::children,
           .filter = "(cn=*)",
           .context = all_entries,
           .paged = ldap_paged_control{page_size_, std::exchange(cookie_, {})},

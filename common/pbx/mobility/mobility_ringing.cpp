@@ -93,10 +93,10 @@ route_result pbx_mobility_call::call_mobile() {
     setup.conf_id = out.ids().conference;
 
     const sig_party owner = user_seen_by(owner_, out.user());
-    std::vector<event> facilities =
-        facility_list(fty_event_forked{},
-                      fty_event_diverting_leg2{
-                          .counter = 1, .reason = 1, .diverting = {owner.number, owner.name}});
+    std::vector<event> facilities = facility_list(
+        fty_event_forked{}, fty_event_diverting_leg2{.counter = 1,
+                                                     .reason = diversion_reason::unconditional,
+                                                     .diverting = {owner.number, owner.name}});
     if (!parties.own.dn.empty())
         facilities.emplace_back(fty_event_name_identification{
             .name = parties.own.dn, .restricted = parties.own.number.is_restricted()});

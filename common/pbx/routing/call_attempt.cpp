@@ -279,7 +279,7 @@ void call_attempt::on_incomplete() {
 // Ticks after which an unanswered call is diverted; 0 if it isn't.
 uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(routed_.facilities);
-    const bool caller_asks = control && control->control == 1;
+    const bool caller_asks = control && control->control == pbx_control::divert_on_no_reply;
     const bool user_asks =
         routed_.may_be_diverted() &&
         find_diversion(user, diversion_kind::cfnr, caller(), routed_.last_diverter);

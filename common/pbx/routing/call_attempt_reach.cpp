@@ -186,7 +186,7 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
 
 route_result call_attempt::forward(pbx_user& by, const sig_party& target, diversion_kind kind,
                                    routed_setup routed, branch on) {
-    const uint16_t reason = diversion_reason(kind);
+    const uint16_t reason = reason_of(kind);
     if (on == branch::main && may_ask_network_ &&
         reroute_by_network(caller(), by, target, reason)) {
         may_ask_network_ = false;

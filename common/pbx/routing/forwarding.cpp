@@ -5,17 +5,20 @@
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/pbx_bool.h"
+#include "common/voip/fty/fty_diversion.h"
 
 namespace tarv_os {
 
-uint16_t diversion_reason(diversion_kind kind) {
-    return kind == diversion_kind::cfb ? 2 : kind == diversion_kind::cfnr ? 3 : 1;
+uint16_t reason_of(diversion_kind kind) {
+    return kind == diversion_kind::cfb    ? diversion_reason::busy
+           : kind == diversion_kind::cfnr ? diversion_reason::no_reply
+                                          : diversion_reason::unconditional;
 }
 
 diversion_kind diversion_kind_of(uint16_t reason) {
-    return reason == 2   ? diversion_kind::cfb
-           : reason == 3 ? diversion_kind::cfnr
-                         : diversion_kind::cfu;
+    return reason == diversion_reason::busy       ? diversion_kind::cfb
+           : reason == diversion_reason::no_reply ? diversion_kind::cfnr
+                                                  : diversion_kind::cfu;
 }
 
 static auto is_plain_rule(diversion_kind kind) {

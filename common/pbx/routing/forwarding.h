@@ -10,9 +10,8 @@ class pbx_user;
 
 using diversion_kind = diversion_record::kind;
 
-// Diversion reasons of H.450.3. An unknown one counts as unconditional.
-uint16_t diversion_reason(diversion_kind kind);
-diversion_kind diversion_kind_of(uint16_t reason);
+uint16_t reason_of(diversion_kind kind);           // one of diversion_reason
+diversion_kind diversion_kind_of(uint16_t reason); // an unknown reason counts as unconditional
 
 // Target of the user's rule of that kind, if the rule has no conditions.
 std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind);

@@ -127,8 +127,6 @@ static const text& display_name(const endpoint_addr& party) {
     return party.dn.empty() ? party.cn : party.dn;
 }
 
-constexpr uint32_t connected_name = 2;
-
 void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn) {
     const endpoint_addr& party = leg.parties().remote;
     const text& name = display_name(party);
@@ -136,7 +134,7 @@ void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn) {
         find_facility<fty_event_name_identification>(fty_packets_to_events(conn.facilities)))
         return;
     conn.facilities.add(
-        event_to_packet(fty_event_name_identification{.kind = connected_name, .name = name}));
+        event_to_packet(fty_event_name_identification{.kind = name_kind::connected, .name = name}));
 }
 
 void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
@@ -151,7 +149,7 @@ void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
                                             .redirection_info = ucs2_text::from_utf8(name, 128)});
     if (!name.empty())
         facilities.emplace_back(
-            fty_event_name_identification{.kind = connected_name, .name = name});
+            fty_event_name_identification{.kind = name_kind::connected, .name = name});
     leg.xmit(sig_event_facility{.facilities = event_to_packet(std::move(facilities))});
 }
 

@@ -13,8 +13,6 @@ namespace tarv_os {
 namespace {
 
 constexpr uint32_t auto_hangup_ticks = 100;
-constexpr uint16_t reason_unknown = 0; // one of the diversion reasons of H.450.3
-constexpr uint16_t reason_unconditional = 1;
 
 const cause_ie* clearing_cause(const event& e) { // null for an event that clears no call
     if (const auto* disc = e.as<sig_event_disc>())
@@ -151,25 +149,27 @@ bool pbx_trunk_call::divert_failure(const cause_ie& cause) {
     if (!leg()->marks().has_media)
         return false;
     if (!alerted_ && cause.is(cause_unallocated_number))
-        return divert_once(for_invalid, config().invalid, reason_unknown);
+        return divert_once(for_invalid, config().invalid, diversion_reason::unknown);
     if (!alerted_ && cause.is(cause_invalid_number))
-        return divert_once(for_incomplete, config().incomplete, reason_unknown);
+        return divert_once(for_incomplete, config().incomplete, diversion_reason::unknown);
     if (is_from_remote_private_network(cause))
         return false;
     if (cause.is(cause_user_busy)) {
         const bool rejected =
             leg()->state().has_seen(call_message::r_alert) && config().rej.is_set();
-        return divert_once(for_busy, rejected ? config().rej : config().busy, reason_unknown);
+        return divert_once(for_busy, rejected ? config().rej : config().busy,
+                           diversion_reason::unknown);
     }
     // "Subscriber absent" is the PBX's cause for a user without a registered phone.
     return (cause.is(cause_no_user_responding) || cause.is(cause_subscriber_absent)) &&
-           divert_once(for_no_resp, config().no_resp, reason_unknown);
+           divert_once(for_no_resp, config().no_resp, diversion_reason::unknown);
 }
 
 bool pbx_trunk_call::divert_request(divert_reason reason) {
     if (reason == divert_reason::incomplete)
-        return divert_once(for_incomplete, config().incomplete, reason_unconditional);
-    return !diverted_ && divert_once(for_no_resp, config().no_resp, reason_unconditional);
+        return divert_once(for_incomplete, config().incomplete, diversion_reason::unconditional);
+    return !diverted_ &&
+           divert_once(for_no_resp, config().no_resp, diversion_reason::unconditional);
 }
 
 bool pbx_trunk_call::divert_once(diversion kind, const endpoint_addr& to, uint16_t reason) {
@@ -179,7 +179,7 @@ bool pbx_trunk_call::divert_once(diversion kind, const endpoint_addr& to, uint16
     const endpoint_addr& called = leg()->parties().remote;
     return redirect(
         *leg(), trunk_.user(), party_of(to),
-        facility_list(fty_event_diverting_leg2{.counter = reason != reason_unknown,
+        facility_list(fty_event_diverting_leg2{.counter = reason != diversion_reason::unknown,
                                                .reason = reason,
                                                .original_reason = reason,
                                                .diverting = {called.number, called.h323}}));
@@ -196,7 +196,8 @@ void pbx_trunk_call::accept_from_line(sig_event_setup& setup) {
             trunk_.adapt_connected_number(number);
     });
     if (config().no_resp.is_set() && line.marks().has_media)
-        line.setup().facilities.emplace_back(fty_event_tarvelonics_pbx_control{.control = 1});
+        line.setup().facilities.emplace_back(
+            fty_event_tarvelonics_pbx_control{.control = pbx_control::divert_on_no_reply});
     if (config().no_name) {
         line.marks().no_name = true;
         erase_facilities<fty_event_name_identification>(line.setup().facilities);

@@ -46,14 +46,13 @@ void subscription::connect_or_release(const endpoint_addr& target, bool up, uint
         return;
     if (!monitor_->target_user())
         return leg()->xmit(sig_event_conn{});
-    constexpr uint32_t connected_name = 2;
     const bool asks_for_presence =
         find_facility<fty_event_presence_subscribe>(leg()->setup().facilities);
     const bool from_outside = leg()->user() && leg()->user()->kind() == user_kind::gateway;
     leg()->xmit(sig_event_conn{
         .cn = target.number,
         .facilities = event_to_packet(facility_list(
-            fty_event_name_identification{.kind = connected_name,
+            fty_event_name_identification{.kind = name_kind::connected,
                                           .name = target.dn.empty() ? target.cn : target.dn},
             fty_event_monitor_allow{.flags = rights})),
         .url = asks_for_presence ? target.extra : text(),

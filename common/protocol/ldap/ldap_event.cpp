@@ -140,7 +140,10 @@ void ldap_entry::replace(const ldap_mods& mods) {
 }
 
 ldap_event_search ldap_event_search::notification(context_t context) {
-    return {.scope = 2, .filter = "(objectclass=*)", .context = context, .notify_search = true};
+    return {.scope = ldap_scope::subtree,
+            .filter = "(objectclass=*)",
+            .context = context,
+            .notify_search = true};
 }
 
 // ---- Names and filters

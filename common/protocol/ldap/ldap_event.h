@@ -132,12 +132,17 @@ enum : uint32_t {
 };
 }
 
+// What to search: only the entry `base`, its children, or the whole subtree.
+namespace ldap_scope {
+enum : uint32_t { base, children, subtree };
+}
+
 struct ldap_event_search {
     static constexpr event_type type{0x2004, "LDAP_SEARCH"};
     // In this device's directory, null or the name of the context selects all entries, and any
     // other name selects a single entry.
     text base;
-    uint32_t scope = 0;                  // 0: base, 1: children, 2: subtree; only servers use it
+    uint32_t scope = ldap_scope::base;   // only servers use it
     text filter;                         // RFC 4515
     std::vector<std::string> attributes; // none: returns all attributes
     bool attrsonly = false;

@@ -80,10 +80,12 @@ private:
             return;
         replace_by(fty_event_diversion_calldeflection(e), known);
         if (action.is != replaced)
-            replace_by(
-                fty_event_diversion_callreroute{
-                    .called = e.deflect_to, .reason = 1, .counter = 1, .subscription_option = 2},
-                known);
+            replace_by(fty_event_diversion_callreroute{.called = e.deflect_to,
+                                                       .reason = diversion_reason::unconditional,
+                                                       .counter = 1,
+                                                       .subscription_option =
+                                                           diversion_notice::with_number},
+                       known);
     }
 
     void on_deflection_result(fty_event_diversion_calldeflection_result& e) {

@@ -8,6 +8,17 @@
 
 namespace tarv_os {
 
+// Values of the events below. Peers may send others.
+namespace diversion_reason {
+enum : uint16_t { unknown, unconditional, busy, no_reply };
+}
+namespace diversion_procedure { // the forwarding that a user changes or queries
+enum : uint16_t { unconditional, busy, no_reply };
+}
+namespace diversion_notice { // what the caller may be told; the `subscription_option`
+enum : uint16_t { none, without_number, with_number };
+}
+
 struct fty_event_diversion_activate {
     static constexpr event_type type{0xf07, "FTY_DIVERSION_ACTIVATE"};
     uint16_t procedure = 0;

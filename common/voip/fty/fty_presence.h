@@ -27,12 +27,17 @@ struct fty_event_mwi_activate_result {
     uint16_t error = 0;
 };
 
+// Whether the message centre must call the served user back.
+namespace mwi_callback {
+enum : uint32_t { unspecified, wanted, not_wanted };
+}
+
 struct fty_event_mwi_deactivate {
     static constexpr event_type type{0xf2e, "FTY_MWI_DEACTIVATE"};
     sig_party served_user;
     sig_party message_centre;
     uint16_t basic_service = 0;
-    uint32_t callback_request = 0;
+    uint32_t callback_request = mwi_callback::unspecified;
 };
 
 struct fty_event_mwi_deactivate_result {
@@ -45,7 +50,7 @@ struct fty_event_mwi_interrogate {
     sig_party served_user;
     sig_party message_centre;
     uint16_t basic_service = 0;
-    uint32_t callback_request = 0;
+    uint32_t callback_request = mwi_callback::unspecified;
 };
 
 struct fty_event_mwi_interrogate_result {
@@ -54,9 +59,14 @@ struct fty_event_mwi_interrogate_result {
     uint16_t error = 0;
 };
 
+// The party that the name belongs to.
+namespace name_kind {
+enum : uint32_t { calling, alerting, connected, busy };
+}
+
 struct fty_event_name_identification {
     static constexpr event_type type{0xf32, "FTY_NAME_IDENTIFICATION"};
-    uint32_t kind = 0;
+    uint32_t kind = name_kind::calling;
     uint32_t value = 1;
     text name;
     ucs2_text name_ucs2;

@@ -40,6 +40,10 @@ struct fty_event_tarvelonics_remote_control {
     char digit = 0;
 };
 
+namespace pbx_control {
+enum : uint16_t { divert_on_no_reply = 1 };
+}
+
 struct fty_event_tarvelonics_pbx_control {
     static constexpr event_type type{0xf50, "FTY_TARVELONICS_PBX_CONTROL"};
     uint16_t control = 0;

@@ -123,12 +123,11 @@ bool leg_transfer::deflect(event initiate) {
     const bool rings =
         leg_.state() == master_leg_state::ringing || leg_.state() == master_leg_state::waiting;
     if (const auto* to = initiate.as<fty_event_ct_initiate>(); rings && to) {
-        constexpr uint16_t unconditional = 1;
-        constexpr uint16_t notify_with_number = 2;
-        initiate = fty_event_diversion_callreroute{.called = {to->rerouting, to->name},
-                                                   .reason = unconditional,
-                                                   .counter = 1,
-                                                   .subscription_option = notify_with_number};
+        initiate =
+            fty_event_diversion_callreroute{.called = {to->rerouting, to->name},
+                                            .reason = diversion_reason::unconditional,
+                                            .counter = 1,
+                                            .subscription_option = diversion_notice::with_number};
     }
     leg_.send_master_facility(std::move(initiate));
     enter(transfer_step::deflected);

@@ -86,7 +86,7 @@ void remote_party::query_directory() {
         filter = lib_string("(|%s)", filter);
     database_.search({directory.server, directory.user, directory.password},
                      {.base = directory.base,
-                      .scope = 2,
+                      .scope = ldap_scope::subtree,
                       .filter = filter,
                       .attributes = attribute_names(directory.name_attributes),
                       .context = last_search_,

@@ -17,7 +17,7 @@ pbx_client_ldap_config::pbx_client_ldap_config(directory_kind kind,
     : kind(kind), addr(settings.addr), port(settings.port), tls(settings.tls.on), dn(settings.dn),
       password(settings.pw.secret), base(settings.base), scope(settings.scope),
       object_class(settings.obj) {
-    constexpr uint16_t unset = 0xffff, entry_alone = 0, subtree = 2;
+    constexpr uint16_t unset = 0xffff;
     const bool internal = kind == directory_kind::internal;
     on_server = !internal || !ip_addr_is_unspecified(addr);
     if (internal)
@@ -27,7 +27,7 @@ pbx_client_ldap_config::pbx_client_ldap_config(directory_kind kind,
         password.clear();
     }
     if (scope == unset)
-        scope = on_server ? subtree : entry_alone;
+        scope = on_server ? ldap_scope::subtree : ldap_scope::base;
 
     const auto setting = [](const std::string& given, const char* otherwise) {
         return given.empty() ? otherwise : given;

@@ -83,12 +83,12 @@ void map_indication(fields& f, fty_event_mwi_activate& e) {
 }
 
 constexpr auto map_mailbox = [](fields& f, const MWIDeactivateArg& arg, auto& e) {
-    enum : uint32_t { not_said, wanted, not_wanted };
+    using namespace mwi_callback;
     f(arg.servedUserNr, e.served_user);
     map_centre(f, arg, e);
     if (arg.callbackReq.is_present(f.context()))
         e.callback_request = arg.callbackReq.get(f.context()) ? wanted : not_wanted;
-    else if (e.callback_request != not_said)
+    else if (e.callback_request != unspecified)
         f.write_only(arg.callbackReq, e.callback_request == wanted);
 };
 
@@ -177,10 +177,10 @@ operation naming(int code) {
 
 operations message_and_name_operations() {
     return {
-        naming(0),
-        naming(1),
-        naming(2),
-        naming(3),
+        naming(name_kind::calling),
+        naming(name_kind::alerting),
+        naming(name_kind::connected),
+        naming(name_kind::busy),
         {80, awaited, as<fty_event_mwi_activate>(&mwiActivateArg, map_indication),
          as<fty_event_mwi_activate_result>(mwiDummyRes, map_no_extensions)},
         {81, awaited, as<fty_event_mwi_deactivate>(mwiDeactivateArg, map_mailbox),

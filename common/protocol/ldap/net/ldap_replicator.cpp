@@ -110,7 +110,7 @@ void ldap_replicator::on_bind_complete(ldap_event_bind_complete& e) {
 void ldap_replicator::request_page(std::string cookie) {
     constexpr uint32_t page_size = 100;
     send(*server_, ldap_event_search{.base = config_.remote_dn,
-                                     .scope = 2,
+                                     .scope = ldap_scope::subtree,
                                      .filter = "(objectclass=*)",
                                      .context = pages,
                                      .paged = {{page_size, std::move(cookie)}}});

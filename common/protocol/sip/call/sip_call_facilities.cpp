@@ -34,12 +34,10 @@ static void on_completion_result(sip_call& call, const fty_event_cc_request_resu
 }
 
 static void on_app_facility(sip_call& call, const event& facility) {
-    constexpr uint16_t notify_without_number = 1; // a subscription option of H.450.3
-
     if (const auto* complete = facility.as<fty_event_ct_complete>()) {
         on_transfer_complete(call, *complete);
     } else if (const auto* leg1 = facility.as<fty_event_diverting_leg1>()) {
-        if (leg1->subscription_option != notify_without_number)
+        if (leg1->subscription_option != diversion_notice::without_number)
             on_diversion(call, leg1->nominated.number);
     } else if (const auto* leg3 = facility.as<fty_event_diverting_leg3>()) {
         if (leg3->presentation_allowed)

@@ -19,14 +19,14 @@ sig_party sip_identity::party() const {
     return named;
 }
 
-fty_event_name_identification sip_identity::name_facility(sip_name_kind kind) const {
-    return {.kind = static_cast<uint32_t>(kind),
+fty_event_name_identification sip_identity::name_facility(uint32_t kind) const {
+    return {.kind = kind,
             .name = uri.get_display_name(),
             .name_ucs2 = display_name(),
             .restricted = restricted};
 }
 
-void sip_identity::add_name(packet_list& facilities, sip_name_kind kind) const {
+void sip_identity::add_name(packet_list& facilities, uint32_t kind) const {
     if (display_name())
         facilities.add(event_to_packet(name_facility(kind)));
 }

@@ -7,8 +7,6 @@
 
 namespace tarv_os {
 
-enum class sip_name_kind : uint32_t { calling, alerting, connected };
-
 struct sip_identity {
     std::string address; // the header without its tag; empty if the message has none
     SIP_URI uri;
@@ -17,9 +15,9 @@ struct sip_identity {
     explicit operator bool() const { return !address.empty(); }
     ucs2_text display_name() const;
     sig_party party() const; // a number, which may be restricted, or a name
-    fty_event_name_identification name_facility(sip_name_kind kind) const;
+    fty_event_name_identification name_facility(uint32_t kind) const;
     // Does nothing if the identity has no name.
-    void add_name(packet_list& facilities, sip_name_kind kind) const;
+    void add_name(packet_list& facilities, uint32_t kind) const;
 };
 
 // Reads the first of these headers that is present: P-Asserted-Identity, P-Preferred-Identity,

@@ -40,8 +40,7 @@ struct SIP_History_Info : sip_header_in<sip_header::history_info> {
     struct entry {
         std::string address; // in received headers, includes "?Reason=..." of the URI
         std::string index;
-        // Diversion reason, which is only written: 1 unconditional, 2 busy, 3 no reply, 0 none.
-        unsigned reason = 0;
+        unsigned reason = 0; // only written; one of `diversion_reason`
     };
 
     // Reads the first 2048 characters of all lines.

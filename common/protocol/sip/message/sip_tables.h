@@ -388,8 +388,7 @@ enum class sip_diversion_reason : uint8_t {
 sip_diversion_reason sip_diversion_reason_id(str::view text);
 const char* sip_diversion_reason_name(sip_diversion_reason reason);
 
-// These functions convert from and to the diversion reasons in facilities: 1 unconditional, 2 busy,
-// 3 no reply, 0 other.
+// Convert from and to the reasons in facilities, which `diversion_reason` lists.
 unsigned sip_diversion_to_redirect_reason(sip_diversion_reason reason);
 sip_diversion_reason sip_redirect_reason_to_diversion(unsigned reason);
 

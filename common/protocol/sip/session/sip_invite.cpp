@@ -214,7 +214,7 @@ void received_invite::report_connect(sip_call& call) {
         connected.uri.parse(invite_.header(sip_header::from));
     connected.restricted = false;
     sig_event_conn conn{.cn = connected.party().number, .media = sip_selected_media()};
-    connected.add_name(conn.facilities, sip_name_kind::connected);
+    connected.add_name(conn.facilities, name_kind::connected);
     call.process_net_event(std::move(conn));
 }
 

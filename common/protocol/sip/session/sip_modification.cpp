@@ -68,7 +68,7 @@ void session_modification::update_identity() {
     sig_event_facility changed;
     changed.facilities.add(
         event_to_packet(fty_event_ct_complete{.redirection = {party.number, party.name}}));
-    changed.facilities.add(event_to_packet(remote.name_facility(sip_name_kind::connected)));
+    changed.facilities.add(event_to_packet(remote.name_facility(name_kind::connected)));
     call_.process_net_event(std::move(changed));
 }
 

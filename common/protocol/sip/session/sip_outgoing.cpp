@@ -82,7 +82,7 @@ static packet_list ringing_facilities(const sip_call& call, const SIPMessage& re
         facilities.add(event_to_packet(fty_event_call_waiting{}));
     if (const sip_identity identity = sip_read_identity(response, sip_header::to);
         !identity.restricted)
-        identity.add_name(facilities, sip_name_kind::alerting);
+        identity.add_name(facilities, name_kind::alerting);
     return facilities;
 }
 
@@ -181,7 +181,7 @@ static void report_connect(sip_call& call, const SIPMessage& ok) {
                         .cn_name = party.name};
     if (conn.cn && identity.restricted)
         conn.cn.set_restricted(true);
-    identity.add_name(conn.facilities, sip_name_kind::connected);
+    identity.add_name(conn.facilities, name_kind::connected);
     const std::string_view level = sip_read_header(ok, sip_header::confidential_access_level);
     if (call.provider.settings.cal_header && !level.empty())
         conn.display = octets(level.substr(0, sip_max_display_text));

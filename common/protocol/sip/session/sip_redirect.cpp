@@ -22,15 +22,14 @@ static SIP_Contact best_contact(const SIPMessage& response, sip_protocol protoco
 }
 
 static void let_app_reroute(sip_call& call, const SIP_URI& target) {
-    constexpr uint16_t unconditional = 1, notify_with_number = 2;
     const sig_party called = target.get_party();
     call.reroute();
     call.report_facility(fty_event_diversion_callreroute{
         .last_rerouting = {call.parties.called().number, call.parties.called().id},
         .called = {called.number, called.name},
-        .reason = unconditional,
+        .reason = diversion_reason::unconditional,
         .counter = 1,
-        .subscription_option = notify_with_number});
+        .subscription_option = diversion_notice::with_number});
 }
 
 // Some servers put the port for "maddr" into "phone-context=name@host:port".

@@ -200,7 +200,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     sip_init_contact(call);
     sip_init_identity(call);
     if (call.parties.calling().name)
-        facilities.emplace_back(caller.name_facility(sip_name_kind::calling));
+        facilities.emplace_back(caller.name_facility(name_kind::calling));
     if (event answer = automatic_answer_of(invite);
         answer && !sip_bypasses_server(call.sig_app, tas.source_addr()))
         facilities.push_back(std::move(answer));
