@@ -132,6 +132,17 @@ static void remark_first_difference(const std::string& expected, const std::stri
     remark("    but came: " + shown(came));
 }
 
+// Shows the first element that differs within two events. Lists of codecs and facilities are long.
+static void remark_first_different_element(const std::string& expected, const std::string& came) {
+    const size_t at = std::ranges::mismatch(expected, came).in1 - expected.begin();
+    const auto shown = [&](const std::string& all) {
+        const size_t start = all.rfind('<', at);
+        return all.substr(start, all.find('>', at) + 1 - start);
+    };
+    remark("    expected: " + shown(expected));
+    remark("    but came: " + shown(came));
+}
+
 static void remark_event(const char* object, const event& e) {
     const std::string element = line_by_line(source_of(e));
     remark(element.empty()
@@ -161,7 +172,13 @@ static void report_difference(const test_object& object, const event& came, cons
     remark(lib_string("difference: %s", difference));
     const packet *expected_bytes = payload_of(expected), *came_bytes = payload_of(came);
     if (came_bytes && expected_bytes && !came_bytes->equal(*expected_bytes))
-        remark_first_difference(expected_bytes->str(), came_bytes->str());
+        return remark_first_difference(expected_bytes->str(), came_bytes->str());
+    const std::string expected_source = source_of(expected), came_source = source_of(came);
+    const std::string element = std::string("<") + difference;
+    constexpr char unwritable[] = "<!--"; // the source has a comment instead of the element
+    if (str::contains(expected_source, element) && str::contains(came_source, element) &&
+        !str::contains(came_source, unwritable))
+        remark_first_different_element(expected_source, came_source);
 }
 
 void test_object::event_sent(serial& receiver, serial& sender, event& e) {

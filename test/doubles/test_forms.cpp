@@ -56,8 +56,11 @@ public:
     void destroy_screen(forms_screen& screen) override {
         const script_element step = answer(*this, "destroy_screen", "test_forms::create_screen");
         const char* name = step.attribute("screen");
-        if (name && dynamic_cast<forms_screen*>(find_test_object(name)) != &screen)
+        if (name && dynamic_cast<forms_screen*>(find_test_object(name)) != &screen) {
+            remark("came: " +
+                   script_attribute("screen", static_cast<test_forms_screen&>(screen).name()));
             fail("wrong screen");
+        }
     }
     uint32_t get_app_type() const override { return type_; }
 

@@ -20,6 +20,7 @@ public:
         if (length.empty() || length == std::to_string(data.length()))
             return;
         debug::printf("check failed at %s,%i", lib_string("test\\os\\test_%s", protocol_), 54);
+        remark(lib_string("came: len=\"%i\"", data.length()));
         fail(wrong_chk);
     }
 

@@ -66,6 +66,6 @@ TEST(forms_double, ends_the_run_at_wrong_steps) {
          R"(<chk obj="app"><create_screen ret="..."/></chk>)"},
         {destroy_screen, "test_forms::create_screen", R"(<chk obj="app"><destroy_screen/></chk>)"},
         {destroy_screen + R"(<chk obj="app"><destroy_screen screen="app"/></chk>)", "wrong screen",
-         ""},
+         R"(came: screen="screen")"},
     });
 }

@@ -286,6 +286,15 @@ TEST(voip_doubles, show_how_to_correct_a_wrong_script) {
         {call_of_ann + "<exe obj='ann'><ev><sig_setup dest_email='a'/></ev></exe>"
                        "<chk obj='call'><ev><sig_setup dest_email='b'/></ev></chk>",
          "event compare failed", "destination email mismatch"},
+        {call_of_ann + "<exe obj='ann'><ev><sig_channels><channels>"
+                       "<ch coder='G711A'/><ch coder='G722' port='5000'/></channels>"
+                       "</sig_channels></ev></exe>"
+                       "<chk obj='call'><ev><sig_channels><channels>"
+                       "<ch coder='G711A'/><ch coder='G722' port='5002'/></channels>"
+                       "</sig_channels></ev></chk>",
+         "event compare failed",
+         "        expected: <ch coder=\"G722\" port=\"5002\"/>\n"
+         "        but came: <ch coder=\"G722\" port=\"5000\"/>\n"},
         {call_of_ann + "<exe obj='ann'><ev><sig_setup><channels><audio-ice>" + candidates +
              "</audio-ice></channels></sig_setup></ev></exe>",
          "too many candidates", ""},
