@@ -8,6 +8,7 @@
 #include "common/relay/service/relay_transfer.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/media/channels.h"
+#include "common/voip/port_identification.h"
 
 namespace tarv_os {
 
@@ -117,7 +118,7 @@ void dummy_call(relay_context& relay, gk_interface& registered) {
     copy_properties(registered, call.outgoing, 0);
     if (!call.outgoing.create_call(registered.sig(), registered.call_options(), "R_DUMMY"))
         return relay.calls.remove(call);
-    call.outgoing.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
+    call.outgoing.send(port_identification());
 }
 
 // ---- The incoming setup

@@ -195,9 +195,7 @@ void gk_interface_table::registration_up(ras_event_registration_up& e, serial* s
         return;
     if (interface->features_)
         interface->features_->registered(e);
-    // Identify the port to its gatekeeper. Not over SIP, where the stack would send an INVITE
-    // without a destination.
-    else if (!is_sip(interface->protocol()))
+    else
         user_.dummy_call(*interface);
     interface->static_reg_.reset(new gk_registration{
         .is = gk_registration::kind_of_peer(e.addr), .addr = e.addr, .aliases = e.alias});

@@ -1,5 +1,7 @@
 #include "common/dect/master/handsets/gk_dummy_call.h"
 
+#include "common/voip/port_identification.h"
+
 namespace tarv_os {
 
 dectmaster_gk_dummy_call::dectmaster_gk_dummy_call(serial& master, const shared_signaling& on,
@@ -8,7 +10,7 @@ dectmaster_gk_dummy_call::dectmaster_gk_dummy_call(serial& master, const shared_
     if (!call_.create_call(on, call_options, "GK-DUMMY-CALL", master.trace))
         return;
     call_.send(sig_event_bind{});
-    call_.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
+    call_.send(port_identification());
 }
 
 void dectmaster_gk_dummy_call::serial_event(serial* sender, event& e) {

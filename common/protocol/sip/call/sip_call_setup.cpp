@@ -6,6 +6,7 @@
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/voip/port_identification.h"
 
 namespace tarv_os {
 
@@ -79,7 +80,9 @@ void sip_call::sig_setup(event& e) {
         disconnect_cause_ = cause_no_circuit;
         return call_user_->media_config_failed();
     }
-    if (sip_client* client = route.find_endpoint(asked.reference))
+    if (is_port_identification(asked)) // a provider might answer an INVITE that names nobody
+        report_release(sig_event_rel{});
+    else if (sip_client* client = route.find_endpoint(asked.reference))
         begin_dialog(*client, e);
     else if (route.awaits_host())
         pending_setup_ = std::make_unique<pending_setup>(pending_setup{.setup = std::move(e)});

@@ -1,6 +1,7 @@
 // The addresses of both sides in an outgoing call, and the destination of requests in a dialog.
 #include "common/os/log_events.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/voip/port_identification.h"
 #include "common/voip/ras_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -228,6 +229,14 @@ TEST(sip_call_address, a_release_waits_for_the_lookup_and_nothing_is_sent) {
     app_call& no_route = rig.dial(setup_between("200", "100"));
     no_route.close();
     EXPECT_EQ(no_route.last<sig_event_rel>().cause.value(), cause_invalid_number);
+}
+
+TEST(sip_call_address, a_call_that_only_identifies_a_port_sends_no_invite) {
+    sip_gateway_rig rig;
+    app_call& app = rig.dial(port_identification());
+    app.close();
+    EXPECT_EQ(app.received(), "SIG_REL");
+    EXPECT_EQ(rig.sent(), "");
 }
 
 TEST(sip_call_address, a_contact_names_a_server_that_has_moved) {
