@@ -72,6 +72,12 @@ static const char* filter_command(const admin_request& request) {
     if (given.name.empty() || given.name.size() >= filter_record::max_name)
         return admin_reply::wrong_name;
 
+    // The filters to which it leads are written with it, even if they are new.
+    std::vector<filter_table::filter_ref> further;
+    for (const filter_record::destination& each : given.destinations)
+        if (each.leads_on())
+            further.push_back(request.pbx.filters().acquire(each.next));
+
     admin_record record = next_admin_record(request.pbx);
     auto at = std::ranges::lower_bound(record.filters, given.name, {}, &filter_record::name);
     const bool exists = at != record.filters.end() && at->name == given.name;

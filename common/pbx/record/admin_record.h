@@ -18,6 +18,7 @@ struct filter_record {
         std::string pattern; // digits and '?', then a '.' for each further digit
         std::string next;    // "ok", "nok", or the filter for the digits after the pattern
         bool_condition condition;
+        bool leads_on() const { return next != "ok" && next != "nok"; }
         bool layout(record_io& io);
         bool operator==(const destination&) const = default;
     };

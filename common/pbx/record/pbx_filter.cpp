@@ -67,7 +67,7 @@ void filter_table::define(const std::vector<filter_record>& filters) {
         filter_record ordered = filter.record();
         add_destinations(ordered, given);
         for (const destination& each : ordered.destinations)
-            if (each.next != "ok" && each.next != "nok")
+            if (each.leads_on())
                 defined_.push_back(filters_.get(each.next));
         filter.set(std::move(ordered));
     }

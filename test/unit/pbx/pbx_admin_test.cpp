@@ -180,6 +180,13 @@ TEST_F(pbx_administration, writes_the_rules_of_a_filter_in_the_order_in_which_th
     EXPECT_EQ(next.filters, pbx().filters().records());
 }
 
+TEST_F(pbx_administration, writes_a_filter_with_the_new_ones_to_which_it_leads) {
+    set_password();
+    admin.command("<add><filter name='f'><dest e164='0' next='g'/></filter></add>");
+    EXPECT_EQ(pbx().store().admin().filters.size(), 3u); // also "unknown"
+    EXPECT_EQ(pbx().store().admin().filters, pbx().filters().records());
+}
+
 TEST_F(pbx_administration, conditions_of_a_filter_keep_its_order_and_all_rules) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"<dest e164='0' next='ok' bool='office'/><dest e164='00' next='nok'/>", "0049711",
