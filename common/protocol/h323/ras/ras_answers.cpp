@@ -160,8 +160,10 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
     if (try_alternate(rrj.alternate))
         return;
     report_down(rejected + rrj.reason, "Registration Rejected");
-    if (is_registered())
+    if (is_registered()) {
+        switch_gatekeeper();
         return restart();
+    }
     state_ = state::starting;
     request_.start_timer(device_is_starting() ? 2 * ticks_per_second : timing_.restart_timeout);
 }

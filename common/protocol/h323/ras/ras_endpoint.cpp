@@ -43,13 +43,13 @@ void ras_endpoint::start() {
     link_.bind();
 }
 
-// Alternates between the two configured gatekeepers, unless the one for this attempt is already
-// chosen.
+void ras_endpoint::switch_gatekeeper() {
+    uses_alternate_ = !uses_alternate_ && !ip_addr_is_any(owner_.settings().alt_address);
+}
+
 void ras_endpoint::restart() {
     owner_.forget_old_key();
     const h323_settings& settings = owner_.settings();
-    if (state_ != state::waiting)
-        uses_alternate_ = !uses_alternate_ && !ip_addr_is_any(settings.alt_address);
     link_.set_gatekeeper(uses_alternate_ ? settings.alt_address : settings.address);
     link_.learned_gatekeeper_id = {};
     state_ = state::starting;
@@ -106,7 +106,10 @@ void ras_endpoint::on_timeout() {
         const bool spread = state_ == state::discovering || state_ == state::registering;
         if (!request_.repeat(spread))
             give_up_request();
-    } else if (state_ == state::starting || state_ == state::waiting) {
+    } else if (state_ == state::starting) {
+        switch_gatekeeper();
+        restart();
+    } else if (state_ == state::waiting) {
         restart();
     } else if (is_registered()) {
         send_rrq();
@@ -118,7 +121,7 @@ void ras_endpoint::give_up_request() {
     if (state_ == state::stopping || is_leaving())
         return unregistered();
     if (state_ == state::unregistering) {
-        state_ = state::unregistered;
+        switch_gatekeeper();
         restart();
         request_.start_timer(timing_.restart_timeout);
         state_ = state::waiting;
@@ -127,14 +130,14 @@ void ras_endpoint::give_up_request() {
     if (owner_.settings().registers())
         report_down(no_answer, "Keep-Alive Failed");
     if (is_registered()) {
-        state_ = state::waiting;
         uses_alternate_ = false;
         request_.start_timer(timing_.request_timeout);
         return restart();
     }
     request_.start_timer(timing_.restart_timeout);
+    switch_gatekeeper();
     restart();
-    state_ = state::waiting;
+    state_ = state::waiting; // for the timer, not only for the socket
 }
 
 void ras_endpoint::refresh() {
@@ -172,7 +175,6 @@ void ras_endpoint::resume() {
         return;
     request_.drop();
     uses_alternate_ = false;
-    state_ = state::waiting;
     restart();
 }
 

@@ -83,6 +83,7 @@ private:
     enum down_reason : uint16_t { no_answer = 1, by_gatekeeper, by_us, rejected = 256 };
 
     // Defined in ras_endpoint.cpp.
+    void switch_gatekeeper(); // from one configured gatekeeper to the other, if there are two
     void restart();
     void on_link_ready();
     void give_up_request();
