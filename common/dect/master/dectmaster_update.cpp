@@ -248,7 +248,7 @@ void dectmaster::update_endpoints(bool is_new) {
         reset_required = true;
 }
 
-// Radios that are registered may not be admitted any more.
+// The new settings may no longer admit radios that have registered.
 void dectmaster::update_admission() {
     const master_options& o = options_;
     const dectmaster_ep* const emergency = endpoints_.emergency();

@@ -8,13 +8,13 @@ namespace tarv_os {
 registration_pace::registration_pace(master_context& master)
     : master_(master), timer_(master.self, [this] { next(); }) {}
 
-void registration_pace::start(signaling* only_on) {
+void registration_pace::start(signaling* trunk) {
     if (!master_.trunk_mode())
         return;
-    master_.endpoints.refresh_emergency(only_on);
+    master_.endpoints.refresh_emergency(trunk);
     last_.clear();
-    filtered_ = only_on;
-    only_on_ = only_on;
+    for_one_trunk_ = trunk;
+    trunk_ = trunk;
     timer_.start(1);
 }
 
@@ -25,7 +25,7 @@ bool registration_pace::register_next() {
         dectmaster_ep& endpoint = *at->second;
         last_ = at->first;
         const bool wants_it = endpoint.is_registered() || endpoint.state() == ep_state::registering;
-        if (!wants_it || (filtered_ && endpoint.pbx().stack() != only_on_.get()))
+        if (!wants_it || (for_one_trunk_ && endpoint.pbx().stack() != trunk_.get()))
             continue;
         endpoint.refresh_registration({.force = true});
         return true;

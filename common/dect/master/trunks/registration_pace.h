@@ -16,7 +16,7 @@ class registration_pace {
 public:
     explicit registration_pace(master_context& master);
 
-    void start(signaling* only_on = nullptr); // registers all handsets, or those on that trunk
+    void start(signaling* trunk = nullptr); // registers all handsets, or those on that trunk
     bool running() { return timer_.running(); }
 
     void sent() { ++in_progress_; }
@@ -28,8 +28,8 @@ private:
 
     master_context& master_;
     std::string last_; // IPEI of the handset that was registered last
-    serial_ptr<signaling> only_on_;
-    bool filtered_ = false;
+    bool for_one_trunk_ = false;
+    serial_ptr<signaling> trunk_; // null if all handsets register, or if that trunk has ended
     unsigned in_progress_ = 0;
     callback_timer timer_;
 };

@@ -77,7 +77,7 @@ bool trunk_table::create_trunks() {
 }
 
 void trunk_table::set_states_by_lines(bool has_new_trunks) {
-    bool moved = false;
+    bool primary_changed = false;
     for (running_trunk& trunk : trunks_) {
         const bool primary = trunk.primary;
         if (master_.options.status_inq_enabled && primary) {
@@ -86,16 +86,16 @@ void trunk_table::set_states_by_lines(bool has_new_trunks) {
         }
         trunk.monitor.reset();
         const bool was_active = trunk.state == trunk_line_state::active;
-        const bool gives_way = was_active && !primary && in_use_ == trunk_use::primary;
-        if (has_new_trunks || gives_way)
+        const bool was_primary = was_active && in_use_ == trunk_use::primary;
+        if (has_new_trunks || (was_primary && !primary))
             set_state(trunk, trunk_line_state::standby);
         if (primary && trunk.state != trunk_line_state::active)
             set_state(trunk, trunk_line_state::active);
-        moved |= gives_way || (primary && !was_active);
+        primary_changed |= primary ? !was_active : was_primary;
     }
     if (in_use_ == trunk_use::redundant)
         use_redundant();
-    else if (moved)
+    else if (primary_changed)
         master_.pace.start(); // also for handsets that were added before the trunks
 }
 
