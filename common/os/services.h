@@ -72,7 +72,7 @@ public:
     static constexpr interface_id id = interface_id::dhcp_client;
     using serial::serial;
 
-    // Creates a client for one network interface, which starts on DHCP_BIND.
+    // Creates a client for one network interface. The client starts on DHCP_BIND.
     virtual serial* create_client(serial& user, const char* name,
                                   const dhcp_settings& settings) = 0;
 

@@ -30,8 +30,11 @@ std::string captured_sdp(const ip_addr& addr, uint16_t port) {
                       addr, addr, port);
 }
 
-std::string captured_headers(const captured_transaction& t, const ip_addr& via, bool to_tag,
-                             int contact, const std::string& sdp) {
+constexpr int captured_caller = 100, captured_callee = 200; // the numbers of the two phones
+
+std::string captured_headers(const captured_transaction& t, const ip_addr& via, int sender,
+                             const std::string& sdp) {
+    const bool has_to_tag = sender == captured_callee || &t != &captured_invite;
     return lib_string("Via: SIP/2.0/UDP %a;branch=z9hG4bK-%s;rport\n"
                       "From: <sip:100@capture.example>;tag=3002661604\n"
                       "To: <sip:200@capture.example>%s\n"
@@ -39,19 +42,19 @@ std::string captured_headers(const captured_transaction& t, const ip_addr& via, 
                       "CSeq: %u %s\n"
                       "Contact: <sip:%u@capture.example>\n"
                       "Content-Length: %u\n%s",
-                      via, t.branch, to_tag ? ";tag=3424734827" : "", t.number, t.method, contact,
-                      sdp.size(), sdp.empty() ? "" : "Content-Type: application/sdp\n");
+                      via, t.branch, has_to_tag ? ";tag=3424734827" : "", t.number, t.method,
+                      sender, sdp.size(), sdp.empty() ? "" : "Content-Type: application/sdp\n");
 }
 
 std::string captured_request(const captured_transaction& t, const ip_addr& via,
                              const std::string& sdp = {}) {
     return lib_string("%s sip:100@capture.example SIP/2.0\n%sMax-Forwards: 70\n\n%s", t.method,
-                      captured_headers(t, via, &t != &captured_invite, 100, sdp), sdp);
+                      captured_headers(t, via, captured_caller, sdp), sdp);
 }
 
 std::string captured_answer(const captured_transaction& t, const ip_addr& via,
                             const std::string& sdp = {}) {
-    return "SIP/2.0 200 OK\n" + captured_headers(t, via, true, 200, sdp) + "\n" + sdp;
+    return "SIP/2.0 200 OK\n" + captured_headers(t, via, captured_callee, sdp) + "\n" + sdp;
 }
 
 // ---- The file

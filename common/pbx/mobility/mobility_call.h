@@ -67,7 +67,7 @@ public:
     void skip_delay();
 
 private:
-    // Handles the event by which the call closes itself later.
+    // Receives only the event that the call sends to itself in order to close later.
     void serial_event(serial* sender, event& e) override;
     void user_ends(pbx_user&) override;
     void close_for_good();

@@ -120,7 +120,7 @@ private:
     bool place(const pbx_registration& endpoint, const pbx_user& called, routed_setup routed);
     bool ring_forks(pbx_user& user, const routed_setup& routed, bool busy, bool phones_ring);
     bool ring_mobiles(pbx_user& user, const routed_setup& routed);
-    bool ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay, bool busy);
+    bool ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay = 0, bool busy = false);
     void ring_next_forks();
     void wait_for_next_forks();
 

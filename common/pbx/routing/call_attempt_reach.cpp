@@ -294,7 +294,7 @@ bool call_attempt::ring_mobiles(pbx_user& user, const routed_setup& routed) {
     bool rings = false;
     for (pbx_fork& fork : user.forks().all())
         if (fork.is_on() && fork.mobility())
-            rings |= ring_fork(fork, routed.clone(), 0, false);
+            rings |= ring_fork(fork, routed.clone());
     return rings;
 }
 
@@ -327,7 +327,7 @@ void call_attempt::ring_next_forks() {
     for (const auto [id, delay] : waiting) {
         pbx_fork* fork = called_ && leg() ? called_->forks().find(id) : nullptr;
         if (fork && delay == waiting.front().delay)
-            ring_fork(*fork, routed_.clone(), 0, false);
+            ring_fork(*fork, routed_.clone());
         else if (fork)
             delayed_forks_.push_back({id, delay - waiting.front().delay});
     }

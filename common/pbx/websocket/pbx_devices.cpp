@@ -54,8 +54,7 @@ void pbx_devices_session::login_changed(pbx_user& user) {
 }
 
 void pbx_devices_session::user_ends(pbx_user&) {
-    send_message({}, true);
-    closing_ = true;
+    close_connection();
 }
 
 // ---- Methods

@@ -47,8 +47,7 @@ void pbx_websocket_session::remove_all() {
 
 void pbx_websocket_session::close() {
     list_element::remove();
-    send_message({}, true);
-    closing_ = true;
+    close_connection();
 }
 
 void pbx_websocket_session::login_changed(pbx_user& user) {

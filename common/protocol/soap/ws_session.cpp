@@ -12,12 +12,15 @@ void ws_connection::send_message(packet message, bool close) {
 }
 
 void ws_connection::message(packet message, bool close) {
-    if (close) {
-        send_message({}, true);
-        closing_ = true;
-    } else if (message && !closing_) {
+    if (close)
+        close_connection();
+    else if (message && !closing_)
         receive(std::move(message));
-    }
+}
+
+void ws_connection::close_connection() {
+    send_message({}, true);
+    closing_ = true;
 }
 
 std::string ws_connection::new_call_id() {

@@ -23,6 +23,7 @@ protected:
     // Called for a message that is neither a request nor an answer.
     virtual void unhandled(packet) {}
     static std::string new_call_id();
+    void close_connection();
 
     bool closing_ = false;
 

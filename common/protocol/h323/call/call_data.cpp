@@ -4,11 +4,6 @@ namespace tarv_os {
 
 constexpr size_t max_collected = 31; // octets of a number, or of keypad digits
 
-element<15> call_data::default_bearer(bool has_media) {
-    return has_media ? element<15>{0x80, 0x90, 0xa3} // speech, 64 kbit/s, A-law
-                     : element<15>{0xa8, 0x80};      // unrestricted, for a call without media
-}
-
 void call_data::read_setup(const sig_event_setup& setup) {
     call_id = setup.call_id.value_or(call_id);
     conference_id = setup.conf_id.value_or(conference_id);

@@ -10,9 +10,11 @@ inline cause_ie own_cause(uint8_t value) {
     return {0x84, static_cast<uint8_t>(value | 0x80)};
 }
 
-struct call_data {
-    static element<15> default_bearer(bool has_media);
+// Bearer capabilities
+inline const element<15> speech_bearer{0x80, 0x90, 0xa3}; // 64 kbit/s, A-law
+inline const element<15> bearer_without_media{0xa8, 0x80};
 
+struct call_data {
     void read_setup(const sig_event_setup& setup);
     // Moves the digits out of the event, so that they are used only once.
     void collect_digits(sig_event_info& info);

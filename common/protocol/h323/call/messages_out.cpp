@@ -164,8 +164,9 @@ bool message_sender::setup(const event& e) {
     const h323_settings& settings = call_.settings();
     call_data& data = call_.data();
     const bool subaddresses = settings.has(voip_option::send_subaddress);
-    const element<15> bearer =
-        setup.bc.empty() ? call_data::default_bearer(data.has_media) : setup.bc;
+    const element<15> bearer = !setup.bc.empty() ? setup.bc
+                               : data.has_media  ? speech_bearer
+                                                 : bearer_without_media;
 
     draft message = begin(q931_type::setup, e);
     q931_writer& out = message.q931;
@@ -186,7 +187,7 @@ bool message_sender::setup(const event& e) {
         out.add(q931_ie::hlc, setup.hlc);
 
     user_user& element = add_element(message, h225_body::setup);
-    element.call_independent = bearer == call_data::default_bearer(false);
+    element.call_independent = bearer == bearer_without_media;
     fill_setup(element, setup);
     add_media(message, &h323_channel::setup_faststart);
     const bool fits = send(std::move(message));
