@@ -174,7 +174,8 @@ std::optional<bool> pbx_mobility_user::setup(pbx_user& caller, pbx_connector_api
     return false;
 }
 
-// Another device of the user takes over the party of the user's mobile.
+// Another device of the user takes over the party of the user's mobile. For the mobile, this is as
+// if the party had hung up.
 bool pbx_mobility_user::hand_over_to(const pbx_user& owner, pbx_connector_api& leg) {
     const auto first = forks_by_owner_.lower_bound({&owner, 0});
     if (first == forks_by_owner_.end() || first->first != &owner)

@@ -77,7 +77,7 @@ void make_peers(pbx_connector_api& a, pbx_connector_api& b) {
 bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
     if (!may_join(leg, new_peer.user()))
         return false;
-    link_legs(leg, new_peer);
+    make_peers(leg, new_peer);
     resume_media(leg, new_peer);
     return true;
 }

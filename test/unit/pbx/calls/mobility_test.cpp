@@ -405,7 +405,7 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     EXPECT_EQ(rig.carol.dial("8")->cause(), 63);
     const fake_call_ptr desk = rig.bob.dial("8");
     EXPECT_EQ(desk->last<sig_event_conn>().cn.digits(), "10");
-    mobile->hang_up();
+    EXPECT_TRUE(mobile->closed());
     EXPECT_TRUE(anna->reconnected_with(*desk));
     EXPECT_FALSE(anna->is_over());
 }
