@@ -91,8 +91,10 @@ static bool proposes_key(const fast_start_rules& rules, key_owner whose) {
 packet_list make_proposal(const channels& descriptor, const packet_list& from_call_layer,
                           const fast_start_rules& rules) {
     channels own = descriptor;
-    if (own.coders.empty() || !(own.coders.front().port || own.coders.front().multicast_port))
-        return {};
+    // A SIP peer that switches to fax may list its closed audio first.
+    const auto first_open = std::ranges::find_if(
+        own.coders, [](const coder_entry& entry) { return entry.port || entry.multicast_port; });
+    own.coders.erase(own.coders.begin(), first_open);
     element_list out(rules);
     uint64_t coders = 0;
     for (const coder_entry& entry : own.coders) {
