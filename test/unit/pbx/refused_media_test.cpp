@@ -1,7 +1,8 @@
-// Two SIP phones at a PBX. One changes the media of their call, and the other refuses. Afterwards
-// each must send its audio to where the other listens, in a codec and with a key that both know.
+// Two phones at a PBX. One changes the media of their call, and the other refuses. Afterwards each
+// must send its audio to where the other listens, in a codec and with a key that both know.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
@@ -66,6 +67,29 @@ private:
     unsigned version_ = 0;
 };
 
+struct small_office {
+    small_office() {
+        rig.kernel.unique_id_step = 1;
+        box.pbx().interfaces().add(provider_in(*sip_));
+        pbx_admin_client(box).command("<add><admin pwd='master'/></add>");
+        run_for(2 * ticks_per_second);
+        box.put_user("anna", "10");
+        box.put_user("bob", "20");
+    }
+
+    h323_rig rig;
+
+private:
+    memory_vars vars_;
+    const std::unique_ptr<module_entity> sip_ =
+        start_module<module_entity>("sip", "SIP0", "0 B_TCP");
+    const std::unique_ptr<module_entity> media_ = start_module<module_entity>("media", "MEDIA");
+    const remembering_rtp::in_use rtp_;
+
+public:
+    started_pbx box{"PBX0", "/mode master /gk-id pbx.example", "", "B"};
+};
+
 const std::string key = "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:" + std::string(38, 'A');
 
 TEST(refused_media, both_phones_keep_their_earlier_media) {
@@ -86,16 +110,8 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.offer);
-        h323_rig rig;
-        memory_vars vars;
-        const auto module = start_module<module_entity>("sip", "SIP0", "0 B_TCP");
-        started_pbx box("PBX0", "/mode master /gk-id pbx.example", "", "B");
-        box.pbx().interfaces().add(provider_in(*module));
-        pbx_admin_client(box).command("<add><admin pwd='master'/></add>");
-        run_for(2 * ticks_per_second);
-        box.put_user("anna", "10");
-        box.put_user("bob", "20");
-        phone anna(rig, "anna", 60), bob(rig, "bob", 70);
+        small_office office;
+        phone anna(office.rig, "anna", 60), bob(office.rig, "bob", 70);
         anna.begin_call("20");
         anna.request("INVITE", each.anna);
         bob.join(bob.last("INVITE"));
@@ -125,7 +141,54 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
         EXPECT_EQ(str::contains(answered, key + "02"), str::contains(each.bob, key)) << answered;
         anna.request("BYE");
         run_for(40 * ticks_per_second);
-        EXPECT_EQ(box.pbx().legs().count(), 0u);
+        EXPECT_EQ(office.box.pbx().legs().count(), 0u);
+    }
+}
+
+TEST(refused_media, an_h323_phone_keeps_its_earlier_media) {
+    for (const h323_phone_kind& kind : h323_phone_kinds) {
+        SCOPED_TRACE(kind.name);
+        small_office office;
+        h323_rig& rig = office.rig;
+        phone anna(rig, "anna", 60);
+        h323_line& bob = rig.a.add_line(rig.account(rig.a.provider(), "bob", ""));
+        bob.call_options = kind.call_options;
+        run_for(2 * ticks_per_second);
+        anna.begin_call("20");
+        anna.request("INVITE", "m=audio 6000 RTP/AVP 8");
+        run_for(10);
+        app_call& at_bob = bob.accept();
+        const bool has_fax = &kind == &h323_phone_kinds[0];
+        at_bob.channel.send(
+            channel_event_init{{.coder = coder::g711a, .frame = 20, .fax = has_fax}});
+        std::vector<uint16_t> coders{coder::g711a, coder::dtmf};
+        if (has_fax)
+            coders.push_back(coder::t38udp);
+        at_bob.send(sig_event_conn{
+            .media = {descriptor_of(channels_type::local, coders), channels_command::select, -1}});
+        run_for(2 * ticks_per_second);
+        anna.join(anna.last("200"));
+        anna.request("ACK");
+
+        anna.request("INVITE", "m=audio 6000 RTP/AVP 18");
+        run_for(ticks_per_second);
+        anna.last("488");
+        anna.request("ACK");
+        if (has_fax) {
+            anna.request("INVITE", "m=audio 0 RTP/AVP 8;m=image 6020 udptl t38");
+            run_for(ticks_per_second);
+            EXPECT_TRUE(str::contains(anna.last("200").body(), "m=audio 0 RTP/AVP 8"));
+            anna.request("ACK");
+        }
+        anna.request("INVITE", "m=audio 6010 RTP/AVP 8");
+        run_for(2 * ticks_per_second);
+        anna.request("ACK");
+        EXPECT_EQ(remembering_rtp::all.back()->remote.rtp_port, 6010);
+        anna.request("BYE");
+        at_bob.close_channel();
+        run_for(40 * ticks_per_second);
+        EXPECT_EQ(office.box.pbx().legs().count(), 0u);
+        rig.close_all();
     }
 }
 

@@ -94,7 +94,7 @@ void fast_connect::efc_answer(h323_media_message& message) {
 }
 
 void fast_connect::on_proposal(packet_list elements) {
-    peer_ = read_offer(elements, rules());
+    channels former = std::exchange(peer_, read_offer(elements, rules()));
     peer_.type = running_.descriptor_type();
     peer_elements_ = std::move(elements);
     peer_proposes_ = proposal_pending_ = !peer_.coders.empty();
@@ -105,6 +105,9 @@ void fast_connect::on_proposal(packet_list elements) {
     }
     if (!peer_proposes_)
         return;
+    // Refuses a change to unknown codecs by repeating the answer for the running media.
+    if (session_.media.selected().audio.coder && !has_common_codec(peer_, local_.own()))
+        peer_ = std::move(former);
     if (packet_list answer = answer_proposal({}); !answer.empty())
         send(efc::selection, std::move(answer));
 }

@@ -108,11 +108,15 @@ call_media fast_connect::on_answer(packet_list elements) {
     forget_proposal();
     if (!choose_keys())
         return {};
-    session_.media.adopt(adopt_answer(peer_, local_.own()), opened);
-    if (!session_.media.selected().audio.coder && !peer_.coders.empty()) {
+    media_selection selection = adopt_answer(peer_, local_.own());
+    if (!selection.audio.coder && !peer_.coders.empty()) {
+        const uint16_t running = session_.media.selected().audio.coder;
+        if (running && std::ranges::count(peer_.coders, running, &coder_entry::coder))
+            return local_.ends_here() ? call_media{} : running_.refusal();
         call_.alarm_incompatible();
         return {};
     }
+    session_.media.adopt(std::move(selection), opened);
     call_media selected = running_.media_update(&peer_, running_media::cause::answer);
     if (local_.ends_here())
         return {};

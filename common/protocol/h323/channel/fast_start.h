@@ -94,6 +94,8 @@ struct fast_start_answer {
     channel_numbers opened;
 };
 
+// Whether the two sides have a common codec for audio or fax.
+bool has_common_codec(const channels& peer, const channels& own);
 // Selects codecs and creates the answer. None if there is no common codec for audio or fax.
 std::optional<fast_start_answer> select_answer(const channels& peer, const channels& own,
                                                answer_policy policy,

@@ -107,6 +107,10 @@ bool answer_pair(element_list& out, const channels& own, entry_pair pair,
 
 } // namespace
 
+bool has_common_codec(const channels& peer, const channels& own) {
+    return choose_pairs(peer, own, false).audio.own;
+}
+
 std::optional<fast_start_answer> select_answer(const channels& peer, const channels& own,
                                                answer_policy policy,
                                                const packet_list& from_call_layer,

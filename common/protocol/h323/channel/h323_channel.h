@@ -127,7 +127,7 @@ private:
     bool is_where_it_was(const channels& descriptor) const;
     bool keeps_channels_for(const channels& offer) const;
     bool has_running_codec(const channels& offer) const;
-    void move_to(const packet& media);
+    bool move_to(const packet& media);
     void open_anew(const packet& offer);
     void pause_progress();
     channel_event_unpause_done describe_media();

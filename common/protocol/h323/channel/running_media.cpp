@@ -18,6 +18,12 @@ call_media running_media::selected(const channels* peer) const {
             .command = channels_command::select};
 }
 
+call_media running_media::refusal() const {
+    call_media earlier = selected();
+    earlier.refusal = media_refusal::refused;
+    return earlier;
+}
+
 call_media running_media::media_update(const channels* peer, cause why) {
     const media_selection& selected = session_.media.apply();
     const bool dtls = !selected.has_keys() && !local_.no_dtls(call_.media_settings()) && peer &&

@@ -38,6 +38,7 @@ public:
     // for the other leg.
     call_media media_update(const channels* peer = nullptr, cause why = cause::change);
     call_media selected(const channels* peer = nullptr) const; // returns the same media again
+    call_media refusal() const; // the same media, because the peer has refused to change them
     void add_statistics(const channel_event_media_statistics& report);
 
     // A peer that holds the call may have closed its media. Its retrieval brings new ones, but

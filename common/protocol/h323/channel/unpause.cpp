@@ -129,8 +129,8 @@ bool h323_channel::follow_other_leg(const call_media& user) {
         keep_channels(user.channels);
         if (!answers && !opens)
             call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
-    } else {
-        move_to(user.channels);
+    } else if (!move_to(user.channels) && !answers) {
+        call_.deliver(sig_event_channels{running_.refusal()});
     }
     return true;
 }
@@ -189,11 +189,13 @@ bool h323_channel::has_running_codec(const channels& offer) const {
     return running && std::ranges::count(offer.coders, running, &coder_entry::coder);
 }
 
-// Without a common codec, the present media continue.
-void h323_channel::move_to(const packet& media) {
+// Without a common codec, the present media continue. Returns false then.
+bool h323_channel::move_to(const packet& media) {
     const capability_exchange& capabilities = session_.capabilities();
-    if (!capabilities.peer() || capabilities.common_coder(local_.read(media), true, 0).own)
-        open_anew(media);
+    if (capabilities.peer() && !capabilities.common_coder(local_.read(media), true, 0).own)
+        return false;
+    open_anew(media);
+    return true;
 }
 
 // H.245 can't offer new media during a call, so the channels close and open again towards the new
