@@ -275,6 +275,10 @@ void call_services::send_direction(sip_reinvite_reason reason) {
 
 void call_services::begin_pause() {
     using enum sip_reinvite_reason;
+    // After a retrieval the call layer may not have made its offer yet. The peer then still has the
+    // earlier media.
+    if (call_.media.app().empty())
+        call_.media.restore_session();
     const bool has_media = has_media_to_describe();
     call_.hold.begin_pause();
     if (has_media)

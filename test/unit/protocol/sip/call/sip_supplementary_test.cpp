@@ -465,6 +465,17 @@ TEST(sip_facility, a_pause_after_our_offer_is_signalled_when_the_peer_has_answer
     }
 }
 
+// The call layer hasn't made its offer yet after the retrieval by a client, which holds again.
+TEST(sip_facility, a_pause_right_after_a_retrieval_is_signalled_with_the_earlier_media) {
+    talking_rig rig;
+    rig.app.channel.send(channel_event_pause{});
+    rig.app.channel.send(channel_event_unpause{});
+    rig.peer_answers("recvonly");
+    rig.app.channel.send(channel_event_pause{});
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
+}
+
 // The call layer's next offer tells the peer of the new media.
 TEST(sip_facility, a_pause_that_ends_before_the_ack_is_not_signalled) {
     talking_rig rig;
