@@ -15,6 +15,8 @@ const event_type* sip_app_media::handle(event& e) {
     if (!channel || !channel->pause.unpausing()) {
         given = sip_read_media(e);
         last_.had_sdp = static_cast<bool>(given.sdp);
+        if (given.channels)
+            last_.are_from_sip = given.sdp || given.refusal != media_refusal::none;
     }
     if (const auto* begin = e.as<sig_event_setup>()) {
         if (begin->media.channel == 0 || !channel)
@@ -70,8 +72,7 @@ call_media sip_app_media::hand_out(channels_command command, const channels& who
 // retrieves the call.
 channels sip_app_media::answer_of_peer() {
     channels answer = descriptions_.peer.record;
-    if (!call_.hold.peer_holds_on() || type() != channels_type::remote ||
-        !descriptions_.app.sdp.empty())
+    if (!call_.hold.peer_holds_on() || type() != channels_type::remote || last_.are_from_sip)
         return answer;
     channels_silence(answer);
     answer.key = {};

@@ -14,6 +14,7 @@ struct sip_app_channels {
     channels_type type = channels_type::none;
     channels_descriptor offer{sip_side::app}; // the offer in the last PROPOSAL
     bool had_sdp = false;          // the last event brought SDP, with or without channels
+    bool are_from_sip = false;     // the other party is a SIP call, too
     bool has_closed_media = false; // the other party has closed its media for now
     bool closes_to_hold = false;   // the other party has closed its media to hold the call
     bool next_is_new = false;      // the next channels count as new, even if they are the same

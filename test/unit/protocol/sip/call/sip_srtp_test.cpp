@@ -271,26 +271,29 @@ TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp_and_another_codec
     }
 }
 
-// The peer refuses the stream with SRTP. For the other party, that stream must stay closed.
+// The peer refuses the stream with SRTP. For the other party, that stream must stay closed. If that
+// party is a SIP phone whose offer was only assumed, it learns of the hold from the peer's SDP.
 TEST(sip_srtp, a_peer_that_still_holds_gives_silence_on_its_own_stream_only) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming();
-    app.send_facility(fty_event_hold_notify{});
-    rig.peer_answers("recvonly");
-    rig.peer_offers("inactive");
-    rig.request("ACK");
-    channels both{.type = channels_type::remote};
-    channels_from_sdp(
-        sdp_at("10.0.0.8", "m=audio 4000 RTP/SAVP 8;" + crypto_line + ";m=audio 4002 RTP/AVP 8"),
-        both);
-    app.send_media({.channels = both.encode(), .command = proposal});
-    rig.respond("INVITE", 200,
-                offering("m=audio 0 RTP/SAVP 8;m=audio 6002 RTP/AVP 8;a=inactive", 9));
-    std::string ports;
-    for (const coder_entry& each :
-         channels::decode(app.last<sig_event_channels>().media.channels).coders)
-        ports += lib_string("%u ", each.port);
-    EXPECT_EQ(ports, "9 ");
+    for (const media_refusal refusal : {media_refusal::none, media_refusal::refused_now}) {
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        app.send_facility(fty_event_hold_notify{});
+        rig.peer_answers("recvonly");
+        rig.peer_offers("inactive");
+        rig.request("ACK");
+        channels both{.type = channels_type::remote};
+        channels_from_sdp(sdp_at("10.0.0.8", "m=audio 4000 RTP/SAVP 8;" + crypto_line +
+                                                 ";m=audio 4002 RTP/AVP 8"),
+                          both);
+        app.send_media({.channels = both.encode(), .command = proposal, .refusal = refusal});
+        rig.respond("INVITE", 200,
+                    offering("m=audio 0 RTP/SAVP 8;m=audio 6002 RTP/AVP 8;a=inactive", 9));
+        std::string ports;
+        for (const coder_entry& each :
+             channels::decode(app.last<sig_event_channels>().media.channels).coders)
+            ports += lib_string("%u ", each.port);
+        EXPECT_EQ(ports, refusal == media_refusal::none ? "9 " : "6002 ");
+    }
 }
 
 // A phone may offer other codecs with SRTP than without it.
