@@ -72,18 +72,24 @@ void sip_call_hold::follow_change(direction before) {
 
 // ---- The peer
 
+// While the holding party's media are closed, "recvonly" is answered with "inactive". The held peer
+// may then offer the same.
+bool sip_call_hold::limits_media_on_hold() const {
+    return !peer_talks_on_hold_ &&
+           (call_.state() == sip_call_state::holding ||
+            (peer_ == peer::only_listens && call_.app_media.has_closed_media()));
+}
+
 bool sip_call_hold::begins_hold(direction offered) const {
+    if (offered == direction::inactive)
+        return !limits_media_on_hold() && (!is_held_by_peer() || asks_peer_);
     return offered == direction::sendonly && (peer_ != peer::holds_by_notice || asks_peer_);
 }
 
 void sip_call_hold::peer_offers(direction offered) {
-    // While the holding party's media are closed, "recvonly" is answered with "inactive". The held
-    // peer may then offer the same.
-    const bool limits_its_media =
-        call_.state() == sip_call_state::holding ||
-        (peer_ == peer::only_listens && call_.app_media.has_closed_media());
-    if (offered == direction::inactive && limits_its_media)
+    if (offered == direction::inactive && limits_media_on_hold())
         return;
+    peer_talks_on_hold_ = offered == direction::sendrecv;
     switch (offered) {
     case direction::sendrecv:
         return peer_offers_to_talk();
@@ -94,7 +100,8 @@ void sip_call_hold::peer_offers(direction offered) {
             peer_holds(peer::holds_by_notice);
         return;
     case direction::inactive:
-        return peer_holds(peer::holds_by_request);
+        return peer_holds(call_.state() == sip_call_state::holding ? peer::holds_by_notice
+                                                                   : peer::holds_by_request);
     }
 }
 
@@ -217,6 +224,7 @@ void sip_call_hold::on_facility(const event& facility) {
     }
     if (app_ != hold::no) {
         peer_was_held_ = true;
+        peer_talks_on_hold_ = false;
         asks_peer_ = false;
         offer_retrieves_ = false;
     }

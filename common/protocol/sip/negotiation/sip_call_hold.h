@@ -13,7 +13,8 @@
 // from the holds by request.
 //
 // - A party on hold limits its media, too, which is no hold. So its answers don't count, nor its
-//   offers of "inactive" after FTY_REMOTE_HOLD. Only an offer of "sendonly" is always a hold.
+//   offers of "inactive" after FTY_REMOTE_HOLD, unless it has offered "sendrecv" meanwhile. Only an
+//   offer of "sendonly" is always a hold.
 // - Only the peer's answer tells whether it still holds the call after the call layer's retrieval,
 //   so that retrieval always offers "sendrecv".
 // - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv", unless the
@@ -61,7 +62,7 @@ public:
 
     // ---- The peer holds and retrieves
 
-    // True if this offer begins a hold by notice, and doesn't only repeat it.
+    // True if this offer begins a hold, and doesn't only repeat it.
     bool begins_hold(sdp::direction offered) const;
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
@@ -134,6 +135,7 @@ private:
         holds_by_request,
     };
     static bool is_hold(peer what) { return what >= peer::holds_by_notice; }
+    bool limits_media_on_hold() const; // so its offer of "inactive" is no hold
 
     hold app_holds() const { return with_pause(has_new_party_ ? hold::no : app_); }
     hold with_pause(hold by_other_party) const;
@@ -160,6 +162,9 @@ private:
     // The call layer has held the peer. Until the peer describes "sendrecv" after the end of that
     // hold, it may still limit its media.
     bool peer_was_held_ = false;
+    // The peer has offered "sendrecv" since the call layer's last hold, so it isn't limiting its
+    // media. If it offers "inactive" now, it holds the call.
+    bool peer_talks_on_hold_ = false;
     notice hold_notice_ = notice::none;
     bool offer_retrieves_ = false;
 };

@@ -2,6 +2,7 @@
 #include "common/protocol/sip/negotiation/sip_call_sdp.h"
 
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/dialog/sip_message_data.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -42,6 +43,7 @@ private:
     void answer_inactive();
     result answer_as_before();
 
+    bool tells_no_hold() const;
     bool has_offered_to_listen() const;
     bool restarts_ice() const;
     bool resumes_music() const;
@@ -141,7 +143,8 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
         if (call_.provider.settings.take_zero_addr_for_hold)
             direction_ = direction::inactive;
     }
-    if (modifies() && news_ == news::none)
+    // The peer may have answered with the same description before, which was no hold.
+    if (modifies() && news_ == news::none && !call_.hold.begins_hold(direction_))
         return answer_as_before();
     const bool retrieves_from_silence =
         call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
@@ -217,6 +220,20 @@ bool received_sdp::has_offered_to_listen() const {
     return offered == direction::sendrecv || offered == direction::recvonly;
 }
 
+// True if the answer can neither hold nor retrieve the call, because our INVITE hasn't offered to
+// send. Some phones then still describe what they would like, and others go silent.
+bool received_sdp::tells_no_hold() const {
+    const sip_tac_invite* invite = call_.invites.sent();
+    const char* ours = invite ? sip_sdp_of(*invite->request()) : nullptr;
+    channels unused;
+    const auto offer = ours ? sdp::decode(ours, unused) : std::nullopt;
+    if (carrier_ != carrier::success || !offer)
+        return false;
+    const direction offered = offer->audio_direction();
+    return offered == direction::inactive ||
+           (offered == direction::recvonly && direction_ == direction::inactive);
+}
+
 // True if both sides use ICE, and the peer has new credentials, which the other leg must learn.
 bool received_sdp::restarts_ice() const {
     const auto &before = peer_.record.audio.usr, &now = record_.audio.usr;
@@ -233,7 +250,7 @@ bool received_sdp::resumes_music() const {
 }
 
 void received_sdp::follow_direction() {
-    if (call_.hold.retrieves_with_offer())
+    if (call_.hold.retrieves_with_offer() || tells_no_hold())
         return;
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;

@@ -563,6 +563,46 @@ TEST(sip_facility, a_peer_on_hold_can_hold_and_retrieve) {
     }
 }
 
+// A phone on hold may limit its media to "inactive". If it has offered "sendrecv" before, it holds
+// the call, even if it has given the same description in an answer.
+TEST(sip_facility, a_peer_on_hold_can_hold_with_inactive) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.peer_answers("inactive");
+    std::ignore = rig.app.received();
+    const auto offers = [&](const sip_extra& description) {
+        rig.request("INVITE", description);
+        rig.request("ACK");
+        return rig.app.received();
+    };
+    EXPECT_EQ(offers(rig.peer.changed_media("inactive")), "");
+    EXPECT_EQ(offers(rig.peer.changed_media()), "");
+    const sip_extra inactive = rig.peer.changed_media("inactive");
+    rig.app.send_media(app_media(proposal, 4002));
+    rig.respond("INVITE", 200, inactive);
+    EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
+    EXPECT_EQ(offers(inactive), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
+    EXPECT_EQ(offers(inactive), "");
+    EXPECT_EQ(offers(rig.peer.changed_media()), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+}
+
+// Some phones describe what they would like even if our offer is "inactive", and others go silent
+// if it is "recvonly".
+TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send) {
+    for (const auto& [held, answered] :
+         {std::pair("inactive", "sendonly"), {"inactive", "sendrecv"}, {"sendonly", "inactive"}}) {
+        talking_rig rig;
+        rig.app.send_facility(fty_event_hold_notify{});
+        rig.peer_answers("recvonly");
+        rig.peer_offers(held);
+        rig.request("ACK");
+        std::ignore = rig.app.received();
+        rig.app.send_facility(fty_event_retrieve_notify{});
+        rig.peer_answers(answered);
+        EXPECT_EQ(rig.app.received(), "") << answered;
+    }
+}
+
 TEST(sip_facility, a_peer_on_hold_can_hold_by_the_offer_that_it_is_asked_for) {
     talking_rig rig;
     rig.app.send_facility(fty_event_hold_notify{});
