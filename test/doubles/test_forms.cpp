@@ -13,7 +13,7 @@ script_element answer(test_object& asked, const char* call, const char* error,
                       const char* attribute = nullptr) {
     const script_element step = asked.optional_call(call);
     if (!step || (attribute && !step.has(attribute)))
-        asked.unexpected_call(call, attribute ? script_attribute(attribute, "...") : "", error);
+        asked.unexpected_call(call, attribute ? script_attribute(attribute, "") : "", error);
     return step;
 }
 

@@ -60,10 +60,10 @@ TEST(forms_double, ends_the_run_at_wrong_steps) {
     expect_runs({
         {phone + R"(<exe obj="MENU"><find id="FAX"/></exe>)", "forms not found", ""},
         {phone + R"(<exe obj="MENU"><create_app ret="menu"/></exe>)", "forms not found", ""},
-        {create_app, "test_forms::create_app", R"(<chk obj="PHONE"><create_app ret="..."/></chk>)"},
+        {create_app, "test_forms::create_app", R"(<chk obj="PHONE"><create_app ret=""/></chk>)"},
         {create_app + R"(<chk obj="PHONE"><create_app/></chk>)", "test_forms::create_app", ""},
         {create_screen, "test_forms::create_screen",
-         R"(<chk obj="app"><create_screen ret="..."/></chk>)"},
+         R"(<chk obj="app"><create_screen ret=""/></chk>)"},
         {destroy_screen, "test_forms::create_screen", R"(<chk obj="app"><destroy_screen/></chk>)"},
         {destroy_screen + R"(<chk obj="app"><destroy_screen screen="app"/></chk>)", "wrong screen",
          R"(came: screen="screen")"},
