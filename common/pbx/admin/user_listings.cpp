@@ -84,9 +84,18 @@ void xml_search(packet& out, pbx_api& pbx, const user_search& search, with_secre
             write_user_xml(out, user, {.secrets = secrets, .sort = search.sort});
     };
     if (search.text.find_first_of("0123456789*#") != 0)
-        visit_by_name(pbx.users(), search.text, write);
-    else if (const pbx_location* root = pbx.numbers().locations().find("root"))
-        visit_by_number(*root, party_number::from_text(search.text).digits(), write);
+        return visit_by_name(pbx.users(), search.text, write);
+
+    const pbx_location* root = pbx.numbers().locations().find("root");
+    if (!root) // the PBX isn't running
+        return;
+    const party_number number = party_number::from_text(search.text);
+    visit_by_number(*root, number.digits(), write);
+    // The local location holds the users without a node. Their numbers are dialled from the root,
+    // too, even if no object leads there.
+    const pbx_location& local = pbx.numbers().local();
+    if (&local != root && !local.above())
+        visit_by_number(local, number.digits(), write);
 }
 
 // ---- Registrations and diversions

@@ -455,6 +455,8 @@ TEST_F(pbx_listings, search_by_name_and_through_nodes_by_number) {
     EXPECT_EQ(found({.text = "732", .sort = "pseudo/type"}), "North=loc;Lab=loc;Anna=;");
     EXPECT_EQ(found({.text = "7"}), "North=;Lab=;Anna=;anton & co=;");
     EXPECT_EQ(found({.text = "74"}), "North=;");
+    put_entry("Zoe", {{"e164", "75"}}); // without a node
+    EXPECT_EQ(found({.text = "75"}), "North=;Zoe=;");
     EXPECT_EQ(found({.location = ".", .group = "g", .sort = "hw-id"}), "Anna=anna;");
     EXPECT_EQ(found({.location = "south"}), "");
 }
