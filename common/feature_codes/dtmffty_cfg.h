@@ -33,6 +33,12 @@ struct feature_match {
     std::string parameter(size_t n) const { return n < parameters.size() ? parameters[n] : ""; }
 };
 
+// The number of a user's mailbox: the user's own, or one that is fixed for all users.
+struct mailbox_number {
+    enum class kind : uint8_t { none, of_user, fixed } is = kind::none;
+    std::string fixed = {};
+};
+
 // In a code, "$" stands for a parameter that ends before the next character of the code, and "$(2)"
 // for a parameter of two characters. A feature with the code "." is disabled until it is configured
 // again, and a feature whose code begins with "!" is disabled permanently.
@@ -54,13 +60,9 @@ public:
     void form_option(arguments field, config_lines& lines) const;
     packet write_xml() const;
 
-    // Selects the number that is asked for waiting messages: mwi_interrogate() in modes 1 and 3,
-    // the user's own number in modes 2 and 4, none in modes 5 and 6. The message count is stored
-    // under the number mwi_notify() in modes 1, 2 and 5, and under the user's own number in modes
-    // 3, 4 and 6.
-    virtual unsigned mwi_mode() const { return 0; }
-    virtual std::string mwi_interrogate() const { return {}; }
-    virtual std::string mwi_notify() const { return {}; }
+    // The number that is asked for waiting messages, and the one under which their count is stored.
+    virtual mailbox_number asked_mailbox() const { return {}; }
+    virtual mailbox_number notified_mailbox() const { return {}; }
     virtual bool display_disabled() const { return true; }
     virtual bool remotecc() const { return false; } // the network accepts soft key events
     // URIs separated by commas; a key selects one.

@@ -39,7 +39,7 @@ void dtmffty_ep::registered(const ras_event_registration_up& up) {
     messages_.interrogate_mwi();
     forwarding_.sync_forwarding();
     if (dnd_is_on())
-        indicate(indication::do_not_disturb, 0);
+        indicate(indication::do_not_disturb, indicated::number_only);
     registration_text(up.diversion);
 }
 
@@ -143,13 +143,13 @@ void dtmffty_ep::on_remote_control(dtmffty_call& call,
                                           request.text2);
     case remotecc_facility::hunt_group_login:
         return request.number1 ? clear_indication(indication::diversion_message)
-                               : indicate(indication::diversion_message, 2);
+                               : indicate(indication::diversion_message, indicated::hunt_group_off);
     case remotecc_facility::forward_all:
         if (!user_.own.number)
             user_.own.number = call.dialled();
         status_shown_ = request.number2 || !request.text2.empty();
         if (request.number2) // calls are forwarded to the voice mail
-            indicate(indication::status, 1);
+            indicate(indication::status, indicated::voice_mail);
         else if (status_shown_)
             show_text(
                 indication::status,

@@ -12,6 +12,9 @@ struct fty_event_cisco_remotecc_request;
 // Places on the phone's display.
 enum class indication : uint8_t { status = 3, diversion_message, forwarding, do_not_disturb };
 
+// What a place shows. With its status, the phone also shows the user's number.
+enum class indicated : uint8_t { number_only, voice_mail, hunt_group_off };
+
 class feature_phone : public feature_state {
 public:
     virtual dtmffty_call& create_call() = 0; // for a request to the network, or a recall
@@ -21,7 +24,7 @@ public:
     virtual bool logout() { return false; }
 
     virtual void show_text(indication where, std::string_view shown) = 0;
-    virtual void indicate(indication where, int value) = 0;
+    virtual void indicate(indication where, indicated what) = 0;
     virtual void clear_indication(indication where) = 0;
     virtual void remote_control(dtmffty_call&, const fty_event_cisco_remotecc_request&) {}
 

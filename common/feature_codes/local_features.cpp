@@ -17,7 +17,7 @@ static bool switch_dnd(feature_phone& phone, const char* item, bool on) {
     if (!switch_item(phone, item, on))
         return false;
     if (on)
-        phone.indicate(indication::do_not_disturb, 0);
+        phone.indicate(indication::do_not_disturb, indicated::number_only);
     else if (!phone.has_feature(str::view(item) == "dnd-int" ? "dnd-ext" : "dnd-int"))
         phone.clear_indication(indication::do_not_disturb);
     return true;

@@ -19,14 +19,14 @@ void message_counter::load_mwi() {
 
 void message_counter::store_mwi() {
     constexpr size_t max_digits = 31;
-    const unsigned mode = user_.cfg.mwi_mode();
-    if (mode < 1 || mode > 6)
+    const mailbox_number mailbox = user_.cfg.notified_mailbox();
+    if (mailbox.is == mailbox_number::kind::none)
         return;
-    const bool notifies_own_number = mode == 3 || mode == 4 || mode == 6;
     std::string number;
     if (count_)
-        number = notifies_own_number ? str::copy(user_.own.number.digits(), max_digits)
-                                     : user_.cfg.mwi_notify();
+        number = mailbox.is == mailbox_number::kind::fixed
+                     ? mailbox.fixed
+                     : str::copy(user_.own.number.digits(), max_digits);
     user_.phone.set_feature("mwi",
                             lib_string("%u:%u:%u:%s", changes_, acknowledged_, count_, number));
 }
@@ -54,12 +54,12 @@ static uint8_t sum_of(const std::vector<fty_event_mwi_activate>& mailboxes) {
 }
 
 void message_counter::interrogate_mwi() {
-    const unsigned mode = user_.cfg.mwi_mode();
-    if (mode < 1 || mode > 4)
+    const mailbox_number mailbox = user_.cfg.asked_mailbox();
+    if (mailbox.is == mailbox_number::kind::none)
         return;
-    const bool asks_fixed_number = mode % 2;
-    const party_number centre =
-        asks_fixed_number ? party_number::from_text(user_.cfg.mwi_interrogate()) : user_.own.number;
+    const party_number centre = mailbox.is == mailbox_number::kind::fixed
+                                    ? party_number::from_text(mailbox.fixed)
+                                    : user_.own.number;
     sig_event_setup setup = user_.own_setup();
     setup.cgpn = user_.own.number;
     setup.source_email = user_.own.name;

@@ -37,7 +37,7 @@ private:
     }
     void write_state(std::string_view state) override { write("FC", state, vars_type::text); }
     void show_text(indication, std::string_view) override {}
-    void indicate(indication, int) override {}
+    void indicate(indication, indicated) override {}
     void clear_indication(indication) override {}
 
     std::optional<vars_record> read(const char* name) const {

@@ -81,13 +81,19 @@ void dectfty::start(arguments args) {
 }
 
 void dectfty::apply_mwi_options() {
-    mwi_ = {.mode = mwi_mode_.value(),
-            .interrogate = mwi_interrogate_.c_str(),
-            .notify = mwi_notify_.c_str()};
-    if (letters_.converts_mwi && mwi_number_.value())
-        mwi_ = {.mode = 5, .interrogate = mwi_number_.c_str(), .notify = mwi_number_.c_str()};
-    else if (letters_.converts_mwi)
-        mwi_.mode = 6;
+    using enum mwi_mode;
+    const auto number = [](bool of_user, const config_text& fixed) {
+        return of_user ? mailbox_number{mailbox_number::kind::of_user}
+                       : mailbox_number{mailbox_number::kind::fixed, fixed.c_str()};
+    };
+    const mwi_mode mode = mwi_mode_;
+    asked_mailbox_ = notified_mailbox_ = {};
+    if (letters_.converts_mwi) {
+        notified_mailbox_ = number(!mwi_number_.value(), mwi_number_);
+    } else if (mode != off) {
+        asked_mailbox_ = number(mode == asks_users || mode == of_users, mwi_interrogate_);
+        notified_mailbox_ = number(mode == notifies_users || mode == of_users, mwi_notify_);
+    }
 }
 
 packet dectfty::path_cmd(serial& requester, arguments words, const char*) {

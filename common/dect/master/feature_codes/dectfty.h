@@ -41,9 +41,8 @@ public:
     void add(dectfty_call& call);
 
     // ---- dtmffty_cfg
-    unsigned mwi_mode() const override { return mwi_.mode; }
-    std::string mwi_interrogate() const override { return mwi_.interrogate; }
-    std::string mwi_notify() const override { return mwi_.notify; }
+    mailbox_number asked_mailbox() const override { return asked_mailbox_; }
+    mailbox_number notified_mailbox() const override { return notified_mailbox_; }
     bool display_disabled() const override { return disable_dsp_ || !letters_.display; }
     bool remotecc() const override {
         return master_ && master_->ccm_available() && master_->trunk_is_sip();
@@ -70,16 +69,18 @@ private:
 
     config_bool enable_{this, "enable"};
     config_bool disable_dsp_{this, "disable-dsp"};
-    config_choice<> mwi_mode_{this,
-                              "mwi-mode",
-                              {{"OFF", "Off"},
-                               {"INTERROGATE-NOTIFY", "Fixed interrogate and fixed notify number"},
-                               {"USER-INTERROGATE-NOTIFY", "User dependent interrogate number"},
-                               {"INTERROGATE-USER-NOTIFY", "User dependent notify number"},
-                               {"USER-INTERROGATE-USER-NOTIFY", "Both numbers users dependent"}}};
+    enum class mwi_mode : uint8_t { off, fixed, asks_users, notifies_users, of_users };
+    config_choice<mwi_mode> mwi_mode_{
+        this,
+        "mwi-mode",
+        {{"OFF", "Off"},
+         {"INTERROGATE-NOTIFY", "Fixed interrogate and fixed notify number"},
+         {"USER-INTERROGATE-NOTIFY", "User dependent interrogate number"},
+         {"INTERROGATE-USER-NOTIFY", "User dependent notify number"},
+         {"USER-INTERROGATE-USER-NOTIFY", "Both numbers users dependent"}}};
     config_text mwi_interrogate_{this, "mwi-interrogate"};
     config_text mwi_notify_{this, "mwi-notify"};
-    // An option of older configurations, which sets both message-waiting numbers.
+    // An option of older configurations: the number under which the message count is stored.
     config_text mwi_number_{this, "mwi", nullptr};
     config_text service_uri_{this, "service-uri"};
     config_text softkey_name_{this, "softkey-name"};
@@ -92,10 +93,7 @@ private:
         bool restart_for_mwi = false; // letter M
         bool logout_pin = true;       // letter N switches it off
     } letters_;
-    struct {
-        unsigned mode = 0;
-        std::string interrogate, notify;
-    } mwi_; // the settings in force
+    mailbox_number asked_mailbox_, notified_mailbox_; // as set by the options above
 
     dectmaster_if* master_ = nullptr;
     serial_ref interception_;

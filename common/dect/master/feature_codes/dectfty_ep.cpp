@@ -104,23 +104,23 @@ void dectfty_ep::show_text(indication where, std::string_view shown) {
         module_.master().set_idle_display(*endpoint_, static_cast<uint8_t>(where), shown);
 }
 
-static const char* indication_text(uint8_t language, int value) {
-    switch (value) {
-    case 0:
-        return nullptr;
-    case 1:
+static const char* indication_text(uint8_t language, indicated what) {
+    switch (what) {
+    case indicated::number_only:
+        break;
+    case indicated::voice_mail:
         return dect_text(language, dect_text_id::voice_mail);
-    case 2:
+    case indicated::hunt_group_off:
         return dect_text(language, dect_text_id::hunt_group_off);
     }
-    return dect_text(language, dect_text_id::count);
+    return nullptr;
 }
 
-void dectfty_ep::indicate(indication where, int value) {
+void dectfty_ep::indicate(indication where, indicated what) {
     constexpr size_t max_text = 50;
     if (!endpoint_)
         return;
-    const text shown = indication_text(module_.master().language_of(*endpoint_), value);
+    const text shown = indication_text(module_.master().language_of(*endpoint_), what);
     if (where == indication::status || where == indication::do_not_disturb)
         show_text(where, str::copy_utf8(lib_string("%n >\n%s", user().own.number, shown.view()),
                                         max_text));

@@ -41,7 +41,7 @@ private:
     void write_state(std::string_view state) override;
     bool logout() override;
     void show_text(indication where, std::string_view shown) override;
-    void indicate(indication where, int value) override;
+    void indicate(indication where, indicated what) override;
     void clear_indication(indication where) override;
     void remote_control(dtmffty_call&, const fty_event_cisco_remotecc_request& request) override;
     void forwarding_on() override;
