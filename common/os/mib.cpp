@@ -11,26 +11,28 @@ namespace tarv_os {
 constexpr size_t max_string = 255;
 static const std::vector<uint32_t> instance{0}; // last part of a scalar's name
 
-// Index of the alternative of mib_value and mib_group::storage that holds values of this type.
+// Indices of the alternatives of mib_value and mib_group::storage.
+enum : size_t { no_value, number_value, string_value, oid_value, address_value };
+
 static size_t alternative(mib_type type) {
     switch (type) {
     case mib_type::none:
     case mib_type::null:
-        return 0;
+        return no_value;
     case mib_type::integer:
     case mib_type::counter:
     case mib_type::gauge:
     case mib_type::ticks:
-        return 1;
+        return number_value;
     case mib_type::octets:
     case mib_type::opaque:
-        return 2;
+        return string_value;
     case mib_type::oid:
-        return 3;
+        return oid_value;
     case mib_type::address:
-        return 4;
+        return address_value;
     }
-    return 0;
+    return no_value;
 }
 
 // ---- Values
@@ -55,21 +57,21 @@ mib_var mib_var::from_packet(packet from) {
     from.get_head(&made.type, 1);
     const auto take = [&from](void* to, int n) { return from.get_head(to, n) == n; };
     switch (alternative(made.type)) {
-    case 1:
+    case number_value:
         if (uint32_t number = 0; take(&number, sizeof number))
             made.value = number;
         break;
-    case 2: {
+    case string_value: {
         const std::string bytes = from.str();
         made.value = octets(bytes);
         break;
     }
-    case 3:
+    case oid_value:
         if (oid name; take(&name.length, 1) && name.length <= name.contents.size() &&
                       take(name.contents.data(), name.length))
             made.value = name;
         break;
-    case 4:
+    case address_value:
         if (ip_addr address; take(address.bytes.data(), address.bytes.size()))
             made.value = address;
         break;

@@ -70,8 +70,9 @@ dectdisplay_call::shown_slot dectdisplay_call::compose(unsigned slot, const call
             name += '\n';
         add_party(lines, to_handset_charset(name), transfer->transferring, ">");
     }
-    slots_[slot].show(
-        display_.coding < 2 ? dect_display_format_call(lines, display_, slots_[slot].digits) : "");
+    slots_[slot].show(display_.reads_texts()
+                          ? dect_display_format_call(lines, display_, slots_[slot].digits)
+                          : "");
     return slot;
 }
 

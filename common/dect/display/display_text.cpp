@@ -83,8 +83,8 @@ std::string dect_display_wrap(std::string_view text, unsigned lines, unsigned co
 
 // ---- Formatting
 
-static std::string cut_display_text(std::string text, uint8_t coding) {
-    return coding ? str::copy_utf8(text, max_display_text) : text.substr(0, max_display_text);
+static std::string cut_display_text(std::string text, bool is_utf8) {
+    return is_utf8 ? str::copy_utf8(text, max_display_text) : text.substr(0, max_display_text);
 }
 
 std::string dect_display_format(std::string_view text, const handset_display& display) {
@@ -95,11 +95,11 @@ std::string dect_display_format(std::string_view text, const handset_display& di
 
     std::string shown =
         dect_display_wrap(lines, display.lines, display.columns, display_characters::utf8);
-    if (!display.coding)
+    if (!display.is_utf8())
         shown = str::to_latin1(shown);
-    if (!display.coding && display.kelto)
+    if (!display.is_utf8() && display.kelto)
         shown = latin1_to_handset_page(shown);
-    return cut_display_text(std::move(shown), display.coding);
+    return cut_display_text(std::move(shown), display.is_utf8());
 }
 
 static std::string wrap_bytes(std::string_view text, const handset_display& display) {
@@ -128,9 +128,9 @@ std::string dect_display_format_call(std::string_view text, const handset_displa
     } else {
         shown = wrap_bytes(text, display);
     }
-    if (display.coding)
+    if (display.is_utf8())
         shown = str::latin1_to_utf8(handset_page_to_latin1(shown));
-    return cut_display_text(std::move(shown), display.coding);
+    return cut_display_text(std::move(shown), display.is_utf8());
 }
 
 std::string dect_display_text_adapt(std::string_view text, const handset_display& display) {

@@ -19,7 +19,9 @@ struct handset_display {
     uint8_t coding = 0; // 0 single bytes, 1 UTF-8; other displays get no texts
     bool kelto = false; // handset of the maker Kelto, which has its own single-byte code page
 
-    bool shows_texts() const { return coding < 2 && !(kelto && !columns); }
+    bool is_utf8() const { return coding; }
+    bool reads_texts() const { return coding < 2; }
+    bool shows_texts() const { return reads_texts() && !(kelto && !columns); }
 };
 
 enum class display_characters : uint8_t { bytes, utf8 };

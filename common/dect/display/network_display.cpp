@@ -109,7 +109,7 @@ dectdisplay_call::shown_slot dectdisplay_call::show_parked(const sig_party& part
 void dectdisplay_call::read_name(fty_event_name_identification& identified, call_info& info) {
     constexpr size_t max_name = 256;
     info.name = to_handset_charset(identified.name);
-    if (!display_.coding)
+    if (!display_.is_utf8())
         identified.name = str::to_latin1(identified.name, max_name);
 }
 

@@ -1,6 +1,7 @@
 #include "common/protocol/dummyvoip/dummyvoip.h"
 
 #include "common/os/module.h"
+#include "common/voip/voip_options.h"
 
 namespace tarv_os {
 
@@ -28,7 +29,8 @@ public:
             line = &lines_.put_tail(std::make_unique<dummyvoip_signaling>(lines_, config, *this));
         if (config.user)
             line->bind(*config.user, config.context);
-        if (config.voip_type == 2 || config.voip_type == 3)
+        if (config.voip_type == voip_type::reg_endpoint ||
+            config.voip_type == voip_type::reg_gateway)
             line->send_bound(ras_event_registration_up{.own_peer = true, .v6 = true, .kind = 2});
         return line;
     }

@@ -96,16 +96,23 @@ private:
         serve_readers();
     }
 
-    static constexpr uint32_t by_name_backwards = 4;
+    // Sort orders; all others are by name.
+    enum : uint32_t {
+        oldest_first = 2,
+        also_oldest_first,
+        by_name_backwards,
+        largest_first,
+        newest_first,
+    };
 
     int64_t rank(const file_event_readdir_result& each) const { // equal ranks are sorted by name
         switch (order_) {
-        case 2:
-        case 3:
+        case oldest_first:
+        case also_oldest_first:
             return each.created;
-        case 5:
+        case largest_first:
             return -int64_t{each.size};
-        case 6:
+        case newest_first:
             return -each.created;
         default:
             return 0;
@@ -151,8 +158,8 @@ private:
     file_result open_result_ = file_result::error;
     std::map<std::string, std::unique_ptr<entry>> entries_;
     // Entries not returned yet, in reverse order.
-    std::vector<const file_event_readdir_result*> unread_;
-    unsigned waiting_ = 0; // number of pending reads
+    std::vector<const file_event_readdir_result*> unread_; // the next one is the last
+    unsigned waiting_ = 0;                                 // number of pending reads
 };
 
 std::unique_ptr<webdav_handle> make_webdav_directory(owning_list<webdav_handle>& owner,
