@@ -64,6 +64,9 @@ public:
 
     // True if this offer begins a hold, and doesn't only repeat it.
     bool begins_hold(sdp::direction offered) const;
+    bool ends_hold(sdp::direction offered) const {
+        return is_held_by_peer() && offered == sdp::direction::sendrecv;
+    }
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     // The peer has described "sendrecv", so an earlier hold of the call layer no longer matters.

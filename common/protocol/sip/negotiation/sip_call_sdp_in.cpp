@@ -143,8 +143,9 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
         if (call_.provider.settings.take_zero_addr_for_hold)
             direction_ = direction::inactive;
     }
-    // The peer may have answered with the same description before, which was no hold.
-    if (modifies() && news_ == news::none && !call_.hold.begins_hold(direction_))
+    // If the peer has given the same description in an answer, that has changed no hold.
+    if (modifies() && news_ == news::none && !call_.hold.begins_hold(direction_) &&
+        !call_.hold.ends_hold(direction_))
         return answer_as_before();
     const bool retrieves_from_silence =
         call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
@@ -257,7 +258,7 @@ void received_sdp::follow_direction() {
     // After the call layer's retrieval, the mode is "sendrecv" even if the peer still holds.
     const bool ends_hold = direction_ == direction::sendrecv &&
                            (call_.state() == sip_call_state::suspended ||
-                            (carrier_ == carrier::request && call_.hold.is_held_by_peer()));
+                            (carrier_ == carrier::request && call_.hold.ends_hold(direction_)));
     if (session_ && direction_ == direction::sendrecv)
         call_.hold.peer_sends_and_receives();
     if (session_ && exchange_.is(peer_must_answer))

@@ -587,10 +587,16 @@ TEST(sip_facility, a_peer_on_hold_can_hold_with_inactive) {
 }
 
 // Some phones describe what they would like even if our offer is "inactive", and others go silent
-// if it is "recvonly".
+// if it is "recvonly". The same description counts if it comes as an offer.
 TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send) {
-    for (const auto& [held, answered] :
-         {std::pair("inactive", "sendonly"), {"inactive", "sendrecv"}, {"sendonly", "inactive"}}) {
+    const std::string retrieves = "SIG_FACILITY(FTY_REMOTE_RETRIEVE)";
+    const struct {
+        const char *held, *answered;
+        std::string events;
+    } cases[] = {{"inactive", "sendonly", retrieves + " SIG_FACILITY(FTY_HOLD_NOTIFY)"},
+                 {"inactive", "sendrecv", retrieves},
+                 {"sendonly", "inactive", ""}};
+    for (const auto& [held, answered, events] : cases) {
         talking_rig rig;
         rig.app.send_facility(fty_event_hold_notify{});
         rig.peer_answers("recvonly");
@@ -598,8 +604,11 @@ TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send
         rig.request("ACK");
         std::ignore = rig.app.received();
         rig.app.send_facility(fty_event_retrieve_notify{});
-        rig.peer_answers(answered);
+        const sip_extra description = rig.peer.changed_media(answered);
+        rig.respond("INVITE", 200, description);
         EXPECT_EQ(rig.app.received(), "") << answered;
+        rig.request("INVITE", description);
+        EXPECT_EQ(rig.app.received(), events) << answered;
     }
 }
 
