@@ -455,4 +455,11 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
     return outcome;
 }
 
+void sip_call_sdp::note_streams(const char* description) {
+    channels record;
+    if (const auto session = sdp::decode(description, record))
+        descriptions_.streams.note(description, *session, record,
+                                   sip_session_streams::directions::followed);
+}
+
 } // namespace tarv_os

@@ -476,6 +476,17 @@ TEST(sip_facility, a_pause_right_after_a_retrieval_is_signalled_with_the_earlier
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
 }
 
+// The client retrieves the call before the peer has answered the offer of the music.
+TEST(sip_facility, offers_keep_the_streams_of_an_answer_that_is_ignored) {
+    talking_rig rig;
+    rig.app.send_media(sdp_media("m=audio 4002 RTP/AVP 8;m=audio 4004 RTP/AVP 0", proposal));
+    rig.app.channel.send(channel_event_unpause{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;m=audio 0 RTP/AVP 0", 2));
+    const uint32_t ref = rig.app.channel.last<channel_event_unpause_ack>().ref;
+    rig.app.channel.send(channel_event_unpause_done{ref, record_of("G711A").encode()});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13;m=audio 0 RTP/AVP 0");
+}
+
 // The call layer's next offer tells the peer of the new media.
 TEST(sip_facility, a_pause_that_ends_before_the_ack_is_not_signalled) {
     talking_rig rig;
