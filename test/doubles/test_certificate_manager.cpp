@@ -4,6 +4,8 @@
 #include "test/test.h"
 #include "test/values.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 // A certificate manager that takes its certificates and keys from the script, in DER form, and also
@@ -59,8 +61,10 @@ private:
     }
     script_element expect_domain(const char* call, const char* domain) {
         script_element step = expect_call(call, wrong_chk);
-        if (text(step.attribute("domain")) != domain)
+        if (text(step.attribute("domain")) != domain) {
+            remark("came: " + script_attribute("domain", domain ? domain : ""));
             fail("domain mismatch");
+        }
         return step;
     }
 };
@@ -78,15 +82,24 @@ static packet list_of(const script_element& step, const char* name) {
     return list;
 }
 
+// Shows a chain as the script must write it.
+static void remark_chain(const certificate_chain& chain) {
+    std::string elements;
+    for (const packet& certificate : chain)
+        elements += lib_string("<certificate>%s</certificate>", test_hex_source(certificate));
+    remark("came: " + elements);
+}
+
 bool test_certificate_manager::get_certificate_info(const certificate_chain& chain,
                                                     certificate_info& info) {
     constexpr char call[] = "get_certificate_info";
     const script_element step = expect_call(call, wrong_chk);
     const certificate_chain expected = certificates_in(step);
-    if (expected.empty() || chain.empty())
-        unexpected_call(call, {}, "no certificate given");
-    if (!chain[0].equal(expected[0]))
-        unexpected_call(call, {}, "certificate does not match");
+    const bool given = !expected.empty() && !chain.empty();
+    if (!given || !chain[0].equal(expected[0])) {
+        remark_chain(chain);
+        unexpected_call(call, {}, given ? "certificate does not match" : "no certificate given");
+    }
     if (!step.has("cn"))
         unexpected_call(call, {}, "no cn given");
     info.common_name = step.attribute("cn");
@@ -108,11 +121,11 @@ bool test_certificate_manager::get_certificate_info(const certificate_chain& cha
 x509_result test_certificate_manager::validate(const certificate_chain& chain, x509_check) {
     const script_element step = expect_call("validate", wrong_chk);
     const certificate_chain expected = certificates_in(step);
-    if (chain.size() != expected.size())
-        fail("certificate chains have a different length");
-    for (size_t i = 0; i < chain.size(); ++i)
-        if (!chain[i].equal(expected[i]))
-            fail("certificates do not match");
+    if (!std::ranges::equal(chain, expected, &packet::equal)) {
+        remark_chain(chain);
+        fail(chain.size() == expected.size() ? "certificates do not match"
+                                             : "certificate chains have a different length");
+    }
     uint32_t result = 0;
     test_read_attr_flags(result, step, "ret");
     return static_cast<x509_result>(result);

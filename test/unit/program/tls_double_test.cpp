@@ -75,7 +75,8 @@ TEST(tls_doubles, report_what_they_received_and_what_differs) {
                                       "<dns>6161</dns><dns>62</dns></get_certificate_info>")),
          "", "usable=1 cn=us key=140 dns=aa+b"},
         {use("info", ""), "wrong chk", "<chk obj=\"CERTS\"><get_certificate_info/></chk>"},
-        {use("info", chk("CERTS", "<get_certificate_info/>")), "no certificate given", ""},
+        {use("info", chk("CERTS", "<get_certificate_info/>")), "no certificate given",
+         "came: <certificate>01</certificate><certificate>02</certificate>"},
         {use("info", chk("CERTS", "<get_certificate_info><certificate>02</certificate>"
                                   "</get_certificate_info>")),
          "certificate does not match", ""},
@@ -85,13 +86,13 @@ TEST(tls_doubles, report_what_they_received_and_what_differs) {
         {use("validate", chk("CERTS", "<validate ret='X509_UNKNOWN_CA'>" + two + "</validate>")),
          "", "result=1"},
         {use("validate", chk("CERTS", "<validate/>")), "certificate chains have a different length",
-         ""},
+         "came: <certificate>01</certificate><certificate>02</certificate>"},
         {use("domain",
              chk("CERTS", "<get_domain_cert domain='example.org'>" + two + "</get_domain_cert>") +
                  chk("CERTS", "<get_domain_key domain='example.org'>" + key + "</get_domain_key>")),
          "", "2+607"},
         {use("domain", chk("CERTS", "<get_domain_cert domain='example.com'/>")), "domain mismatch",
-         ""},
+         R"(came: domain="example.org")"},
 
         {dtls_step("<initialize/>") + stopped + chk("test_dtls", "<initialized/>"), "",
          "Initialized DISABLED"},
