@@ -3,15 +3,24 @@
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
 
 namespace tarv_os {
+
+std::vector<filter_record> all_filters(pbx_api& pbx) {
+    std::vector<filter_table::filter_ref> referred;
+    for (const pbx_user& user : pbx.users().all())
+        for (const auto& name : {user.record().settings.filter, user.record().settings.cd_filter})
+            referred.push_back(pbx.filters().acquire(name.value_or("")));
+    return pbx.filters().records();
+}
 
 admin_record next_admin_record(pbx_api& pbx) {
     admin_record record = pbx.store().admin();
     record.secrets = pbx.secrets().seal(record.secrets);
 
-    // Include filters that are only referenced by name so far.
-    for (const filter_record& filter : pbx.filters().records())
+    for (const filter_record& filter : all_filters(pbx))
         if (!std::ranges::count(record.filters, filter.name, &filter_record::name))
             record.filters.push_back(filter);
     std::ranges::stable_sort(record.filters, {}, &filter_record::name);

@@ -21,6 +21,9 @@ struct admin_update {
 const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
                           const admin_update& update);
 
+// The PBX's filters by name, including those that are only referred to.
+std::vector<filter_record> all_filters(pbx_api& pbx);
+
 // The latest entry, on which the next change builds. Its filters are sorted by name, and their
 // destinations are in the order in which they are tried.
 admin_record next_admin_record(pbx_api& pbx);

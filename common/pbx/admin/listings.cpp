@@ -1,6 +1,7 @@
 #include "common/pbx/admin/listings.h"
 
 #include "common/os/vars.h"
+#include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
@@ -135,7 +136,7 @@ void xml_admin(packet& out, pbx_api& pbx) {
 }
 
 void xml_filters(packet& out, pbx_api& pbx, std::string_view name) {
-    std::vector<filter_record> filters = pbx.filters().records();
+    std::vector<filter_record> filters = all_filters(pbx);
     std::ranges::stable_partition(filters, [](auto& each) { return each.name == "normal"; });
     for (const filter_record& filter : filters)
         if (selects(name, filter.name))

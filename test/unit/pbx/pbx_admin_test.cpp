@@ -224,6 +224,12 @@ TEST_F(pbx_administration, lists_booleans_that_no_object_defines) {
                                       "<bool name='night' value='false' reason='undefined'/>");
 }
 
+TEST_F(pbx_administration, lists_filters_that_only_users_refer_to) {
+    put_user("anna", "10", {"<user filter='f' cd-filter='g'/>"});
+    EXPECT_EQ(shown("<filter/>"),
+              "<filter name='f'/>\r\n<filter name='g'/>\r\n<filter name='unknown'/>\r\n");
+}
+
 TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     const pbx_phone phone = add_phone("anna", "10");
     EXPECT_EQ(admin.command("<client cn='anna' addr='192.0.2.1'>x</client>"),
