@@ -115,7 +115,7 @@ void sip_call_hold::peer_answers(direction answered) {
         report_retrieval();
         peer_does(peer::accepts);
     }
-    if (answered == direction::sendonly && mode() == direction::sendrecv)
+    if (answered == direction::sendonly && (suspended || mode() == direction::sendrecv))
         peer_holds(peer::holds_by_notice);
     else if (answered == direction::sendrecv && mode() == direction::recvonly)
         peer_offers_to_talk();

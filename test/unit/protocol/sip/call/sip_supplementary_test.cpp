@@ -633,6 +633,20 @@ TEST(sip_facility, a_peer_on_hold_can_hold_by_the_offer_that_it_is_asked_for) {
     EXPECT_TRUE(str::contains(rig.app.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"));
 }
 
+// The other party holds, too, and plays music to the peer.
+TEST(sip_facility, a_peer_that_held_with_inactive_can_answer_with_sendonly) {
+    talking_rig rig;
+    rig.peer_offers("inactive");
+    rig.request("ACK");
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("inactive");
+    rig.app.send_media(sdp_media("m=audio 4002 RTP/AVP 8", proposal));
+    std::ignore = rig.app.received();
+    rig.peer_answers("sendonly");
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_FACILITY(FTY_HOLD_NOTIFY) "
+                                  "SIG_CHANNELS");
+}
+
 // The phone has refused our retrieval, or also ends the hold of its client. With "recvonly", the
 // other party would seem to hold the call.
 TEST(sip_facility,
