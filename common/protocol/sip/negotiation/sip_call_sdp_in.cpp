@@ -33,6 +33,7 @@ public:
 private:
     bool modifies() const { return reason_ != sip_reinvite_reason::call_setup; }
     bool decode(const char* description);
+    bool app_knows_media() const;
     bool is_request_for_renegotiation() const;
 
     // check_offer() and check_answer() return a result if the description needs no exchange.
@@ -95,12 +96,20 @@ bool received_sdp::decode(const char* description) {
     if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
         !same_vendor)
         direction_ = direction::inactive;
-    if (!peer_.empty() && id == peer_.id && version <= peer_.version &&
+    if (!peer_.empty() && id == peer_.id && version <= peer_.version && app_knows_media() &&
         !is_request_for_renegotiation())
         news_ = news::none;
     if (channels_first_coder(record_) == coder::text_msg)
         descriptions_.message_session = true;
     return true;
+}
+
+// False if the peer has changed its media in an answer that the call layer didn't get.
+bool received_sdp::app_knows_media() const {
+    const channels& known = descriptions_.agreed;
+    return known.coders.empty() || record_.coders.empty() ||
+           (entries_share_address(record_.coders.front(), known.coders.front()) &&
+            record_.key == known.key);
 }
 
 bool received_sdp::is_request_for_renegotiation() const {

@@ -647,6 +647,20 @@ TEST(sip_facility, a_peer_that_held_with_inactive_can_answer_with_sendonly) {
                                   "SIG_CHANNELS");
 }
 
+// During a hold, the other party may have chosen the codecs already. It then gets no answer.
+TEST(sip_facility, a_port_that_the_other_party_missed_reaches_it_with_the_next_offer) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("recvonly");
+    rig.app.send_media(app_media(select, 4002));
+    std::ignore = rig.app.received();
+    const sip_extra moved = rig.peer.changed_media("recvonly", 6100);
+    rig.respond("INVITE", 200, moved);
+    EXPECT_EQ(rig.app.received(), "");
+    rig.request("INVITE", moved);
+    EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
+}
+
 // The phone has refused our retrieval, or also ends the hold of its client. With "recvonly", the
 // other party would seem to hold the call.
 TEST(sip_facility,
