@@ -94,9 +94,16 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
             called_ = object.ref();
         return *taken;
     }
-    if (object.kind() == user_kind::user)
-        if (const auto taken = object.completions().handle_call(caller(), routed))
-            return *taken;
+    if (object.kind() == user_kind::user && user_completions::are_concerned(routed)) {
+        // The caller has found the party busy to whom the user forwards calls.
+        const std::optional<sig_party> target =
+            find_diversion(object, diversion_kind::cfu, caller(), routed.last_diverter);
+        if (!target)
+            return object.completions().handle_call(caller(), routed);
+        routed.last_diverter = object.ref();
+        routed.set_called(*target);
+        return look_up(object, diversion_filter(object), std::move(routed), on);
+    }
     if (const auto diverted = follow_rule(object, diversion_kind::cfu, routed, on))
         return *diverted;
     return ring(object, std::move(routed), on);

@@ -157,6 +157,9 @@ void pbx_user::apply(user_record next, source from) {
         holders_.notify(&pbx_user_holder::login_changed, *this);
     watchers().update(before);
     update_parties(*this, former);
+    // A phone would dial the former number again, which may be somebody else's now.
+    if (address().number != former.number || record_.node != before.node)
+        completions().end();
     presence().changed();
     parts_->locations.update();
     profiles().notify_differences(before.profiles);

@@ -240,10 +240,16 @@ void user_completions::check_availability() {
         monitor->check_availability();
 }
 
-std::optional<route_result> user_completions::handle_call(pbx_connector_api& caller,
-                                                          const routed_setup& routed) {
-    if (routed.setup.media.channel || user_.ending())
-        return std::nullopt;
+bool user_completions::are_concerned(const routed_setup& routed) {
+    return !routed.setup.media.channel &&
+           std::ranges::any_of(routed.facilities, [](const event& facility) {
+               return facility.is<fty_event_cc_request>() || request_id_in(facility);
+           });
+}
+
+route_result user_completions::handle_call(pbx_connector_api& caller, const routed_setup& routed) {
+    if (user_.ending())
+        return route_result::refused(cause_subscriber_absent);
     std::vector<pbx_cc_monitor*> of_caller;
     for (const auto& monitor : monitors_)
         if (monitor->is_of(caller))
@@ -264,8 +270,6 @@ std::optional<route_result> user_completions::handle_call(pbx_connector_api& cal
     }
 
     const auto change = std::ranges::find_if(routed.facilities, request_id_in);
-    if (change == routed.facilities.end())
-        return std::nullopt;
     bool known = false;
     for (pbx_cc_monitor* monitor : of_caller)
         known |= monitor->handle_change(*change);

@@ -19,9 +19,10 @@ public:
     explicit user_completions(pbx_user& user);
     ~user_completions();
 
-    // Handles a call that requests such a notification, or changes the request. None: the call
-    // isn't about notifications, and is for the user's phones.
-    std::optional<route_result> handle_call(pbx_connector_api& caller, const routed_setup& routed);
+    // Returns true if a call requests such a notification, or changes the request. handle_call()
+    // then handles it. Other calls are for the user's phones.
+    static bool are_concerned(const routed_setup& routed);
+    route_result handle_call(pbx_connector_api& caller, const routed_setup& routed);
     void check_availability(); // the user's calls have changed
     void end();
 

@@ -67,15 +67,30 @@ TEST(pbx_completion, waits_until_a_busy_user_is_free_or_an_absent_one_has_called
     }
 }
 
-TEST(pbx_completion, ends_when_cancelled_or_when_the_user_is_deleted) {
+TEST(pbx_completion, watches_the_party_to_whom_the_user_forwards_calls) {
+    completion_office rig;
+    const pbx_phone dora = rig.add_phone("dora", "40");
+    const conversation carols_call = rig.connect(rig.carol, "40", dora);
+    rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='30'/></cd>"});
+    const fake_call_ptr request = rig.ask("20");
+    EXPECT_EQ(rig.received(request), rig.accepted);
+    carols_call.caller->hang_up();
+    EXPECT_EQ(rig.received(request), rig.possible);
+    EXPECT_EQ(request->last<fty_event_cc_exec_possible>().party_b.number.digits(), "20");
+}
+
+TEST(pbx_completion, ends_when_cancelled_or_when_the_number_is_changed_or_deleted) {
     completion_office rig;
     const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
     const fake_call_ptr cancelled = rig.ask("20"), lost = rig.ask("20");
     cancelled->send_facility(fty_event_cc_cancel{.call_id = rig.id, .short_form = true});
     EXPECT_TRUE(cancelled->is_over());
     EXPECT_FALSE(lost->is_over());
-    rig.delete_entry("bob");
+    rig.put_user("bob", "21");
     EXPECT_TRUE(lost->is_over());
+    const fake_call_ptr last = rig.ask("21");
+    rig.delete_entry("bob");
+    EXPECT_TRUE(last->is_over());
     rig.expect_no_completion_left();
 }
 
