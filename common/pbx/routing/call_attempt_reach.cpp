@@ -333,9 +333,11 @@ void call_attempt::ring_next_forks() {
     std::vector<delayed_fork> waiting = std::exchange(delayed_forks_, {});
     for (const auto [id, delay] : waiting) {
         pbx_fork* fork = called_ && leg() ? called_->forks().find(id) : nullptr;
-        if (fork && delay == waiting.front().delay)
+        if (!fork || fork->record().off) // the user has switched it off since
+            continue;
+        if (delay == waiting.front().delay)
             ring_fork(*fork, routed_.clone());
-        else if (fork)
+        else
             delayed_forks_.push_back({id, delay - waiting.front().delay});
     }
     wait_for_next_forks();
