@@ -16,6 +16,12 @@ class signaling;
 
 using security_id = std::array<uint8_t, 16>;
 
+// How an endpoint has proved its identity.
+namespace ras_proof {
+enum kind : uint32_t { none, by_password, by_certificate };
+}
+
+// Makes a signaling register, or a gatekeeper accept registrations.
 struct ras_event_start {
     static constexpr event_type type{0x600, "RAS_START"};
     octets data;
@@ -77,13 +83,13 @@ struct ras_event_registration {
     bool gateway = false;
     octets product;
     bool verify = false; // refreshes an existing registration
-    uint32_t authenticated = 0;
+    uint32_t authenticated = ras_proof::none;
     context_t refreshed = 0; // reference of the refreshed registration
     octets version;
     octets parameter; // vendor data
     bool id_matched = false;
     ucs2_text name;  // the requested gatekeeper id
-    bool v6 = false; // the peer is from the same vendor
+    bool v6 = false; // the endpoint is from the same vendor, with current firmware
     uint32_t flags = 0;
     void trace(trace_text& out) const;
 };
@@ -154,13 +160,13 @@ struct ras_event_registration_up {
     ip_addr addr;
     packet alias;
     static constexpr auto dumped = &ras_event_registration_up::alias;
-    ucs2_text name; // the gatekeeper id or domain
-    bool own_peer = false;
-    bool v6 = false; // the peer is from the same vendor
-    bool standby = false;
-    octets data; // vendor data
+    ucs2_text name;        // the gatekeeper id or domain
+    bool own_peer = false; // the server is from the same vendor
+    bool v6 = false;       // like `own_peer`, but only for current firmware
+    bool standby = false;  // the endpoint has registered at the alternate gatekeeper
+    octets data;           // vendor data
     bool keep_connection = false;
-    text diversion;
+    text diversion; // the reason for a diversion or an absence, to be displayed
     bool hot_desk = false;
     ip_addr public_addr;
     uint32_t kind = 0;

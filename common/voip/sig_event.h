@@ -82,9 +82,9 @@ struct sig_event_bind {
 
 struct sig_event_setup {
     static constexpr event_type type{0x507, "SIG_SETUP"};
-    element<15> bc; // bearer capability
-    party_number cgpn;
-    party_number cdpn;
+    element<15> bc;    // bearer capability
+    party_number cgpn; // calling party
+    party_number cdpn; // called party
     // Subaddresses of the calling and the called party.
     party_number cgps;
     party_number cdps;
@@ -99,8 +99,8 @@ struct sig_event_setup {
     uint16_t port = 0;
     uint16_t port2 = 0;
     octets user_user;
-    octets llc;
-    octets hlc;
+    octets llc; // low layer compatibility
+    octets hlc; // high layer compatibility
     octets display;
     element<1> extra_ie; // understood only by devices of the same vendor
     packet_list facilities;
@@ -276,17 +276,20 @@ struct sig_event_register {
     packet_list facilities;
 };
 
+// Facilities that belong to no call.
 struct sig_event_cei_facility {
     static constexpr event_type type{0x51d, "SIG_CEI_FACILITY"};
     context_t reference = 0;
     packet_list facilities;
 };
 
+// The end of signalling that belongs to no call.
 struct sig_event_cei_disconnect {
     static constexpr event_type type{0x51e, "SIG_CEI_DISCONNECT"};
     context_t reference = 0;
 };
 
+// Identifies the far endpoint of a call.
 struct sig_event_cei {
     static constexpr event_type type{0x51f, "SIG_CEI"};
     context_t reference = 0;

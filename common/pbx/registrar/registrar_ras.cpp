@@ -54,8 +54,7 @@ static bool proof_still_holds(const pbx_registration& known, const admission& fo
 
 // A certificate proves only the first name, but another name or a number may have found the user.
 static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const admission& found) {
-    constexpr uint32_t by_certificate = 2;
-    if (e.authenticated != by_certificate)
+    if (e.authenticated != ras_proof::by_certificate)
         return e.authenticated;
     const std::vector<alias_entry> names = alias_list_entries(e.alias);
     const auto certified = std::ranges::find(names, alias_type::h323, &alias_entry::type);

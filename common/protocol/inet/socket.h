@@ -7,28 +7,28 @@ namespace tarv_os {
 
 enum class socket_type : uint32_t { datagram, stream, rtp };
 
-// Options that are set when a socket is created, and can't be changed.
+// Options that are given when a socket is created.
 namespace socket_option {
 enum : uint32_t {
     priority0 = 1, // bits 0 and 1 hold the priority class
     priority1 = 2,
     priority2 = 3,
-    dial = 0x10,
-    dns = 0x20,
+    dial = 0x10, // has no effect
+    dns = 0x20,  // connects to the device's DNS server, the second one if the address isn't 0
     keepalive = 0x40,
-    auto_recv = 0x80, // delivers datagrams without SOCKET_RECV
-    no_chksum = 0x100,
-    nat = 0x200,
-    pcap = 0x400,
-    rtcp = 0x800,
-    no_nat_datagrams = 0x1000,
-    tls_mutual = 0x2000,
-    tls_unchecked = 0x4000,
-    tls_upgrade = 0x8000,
+    auto_recv = 0x80,          // delivers datagrams without SOCKET_RECV
+    no_chksum = 0x100,         // sends no UDP checksum over IPv4
+    nat = 0x200,               // uses a port that is reserved for address translation
+    pcap = 0x400,              // carries a packet trace, and is left out of it
+    rtcp = 0x800,              // has no effect
+    no_nat_datagrams = 0x1000, // gets no datagrams from outside the address translation
+    tls_mutual = 0x2000,       // a server requests a certificate of the client
+    tls_unchecked = 0x4000,    // doesn't check the peer's certificate
+    tls_upgrade = 0x8000,      // starts TLS only at SOCKET_TLS_UPGRADE
     tls_no_renegotiation = 0x10000,
-    tls_no_client_cert = 0x20000,
-    tls_connect_untrusted = 0x40000,
-    local_addr_multiplex = 0x80000,
+    tls_no_client_cert = 0x20000,    // a client sends no certificate
+    tls_connect_untrusted = 0x40000, // reports an untrusted certificate instead of refusing it
+    local_addr_multiplex = 0x80000,  // has no effect
 };
 }
 

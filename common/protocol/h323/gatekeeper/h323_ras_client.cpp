@@ -8,7 +8,8 @@
 
 namespace tarv_os {
 
-client_login::proof client_login::proof_for(const h323_gk_user& user, const packet& aliases) const {
+ras_proof::kind client_login::proof_for(const h323_gk_user& user, const packet& aliases) const {
+    using namespace ras_proof;
     if (certified)
         return by_certificate;
     return has_password && given_by == &user && aliases.equal(given_for) ? by_password : none;

@@ -28,11 +28,9 @@ struct client_request {
 
 // Proof of an endpoint's identity.
 struct client_login {
-    enum proof : uint32_t { none, by_password, by_certificate }; // values of RAS_REGISTRATION
-
     // A password proves identity only to the gatekeeper user that gave it, and only for the aliases
     // of that discovery.
-    proof proof_for(const h323_gk_user& user, const packet& aliases) const;
+    ras_proof::kind proof_for(const h323_gk_user& user, const packet& aliases) const;
 
     octets password; // given by the gatekeeper user; cleared if the endpoint doesn't prove it
     serial_ptr<h323_gk_user> given_by;

@@ -80,8 +80,9 @@ void udp_socket::on_connect(socket_event_connect& e) {
     leave_table();
     remote_addr = e.addr;
     remote_port = e.port;
-    if (has_option(socket_option::dns)) {
-        remote_addr = api_.get_dns(e.addr.bytes.back() != 0);
+    if (has_option(socket_option::dns)) { // the address only says which of the two DNS servers
+        const bool secondary = e.addr.bytes.back() != 0;
+        remote_addr = api_.get_dns(secondary);
         local_addr = {};
     }
     if (local_port && ip_addr_is_any(local_addr) && !ip_addr_is_any(remote_addr))
