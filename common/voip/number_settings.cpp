@@ -73,25 +73,18 @@ std::optional<std::string> number_settings::convert(std::string_view dialled, nu
         alternative = access + ntp + ac + std::string(digits);
     }
 
-    std::string converted;
-    switch (form) {
-    case number_form::international:
-        std::ranges::remove_copy(start, std::back_inserter(converted), '*');
-        converted += digits;
-        break;
-    case number_form::pattern:
-        converted = start;
+    if (form == number_form::alternative)
+        return within(limit, std::move(alternative));
+    if (start.empty())
+        return {};
+    std::string converted = "+";
+    if (form == number_form::pattern) {
+        converted += start;
         for (const char digit : digits)
             converted.append({'*', digit});
-        break;
-    case number_form::alternative:
-        converted = alternative;
-        break;
-    }
-    if (form != number_form::alternative) {
-        if (start.empty())
-            return {};
-        converted.insert(0, "+");
+    } else {
+        std::ranges::remove_copy(start, std::back_inserter(converted), '*');
+        converted += digits;
     }
     return within(limit, std::move(converted));
 }

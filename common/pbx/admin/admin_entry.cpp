@@ -50,13 +50,14 @@ const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
         return "wrong name";
 
     admin_record record = next_admin_record(pbx);
-    if (update.password && !secrets.has_key() && !record.secrets.key) {
+    const bool enters_password = update.password && !secrets.has_key();
+    if (enters_password && !record.secrets.key) {
         secrets.create(*update.password);
-    } else if (update.password && !secrets.has_key()) {
+    } else if (enters_password) {
         if (!secrets.open(record.secrets, *update.password))
             return "wrong password";
         secrets.mark_synchronised();
-        if (!update.kerberos_password && !update.filters && !update.access) {
+        if (!update.kerberos_password && !update.filters && !update.access) { // nothing to write
             if (requester)
                 requester->update_done(true);
             return nullptr;

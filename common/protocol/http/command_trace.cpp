@@ -35,8 +35,9 @@ void trace_web_command(const http_head& head) {
             search = search_by_guid(std::exchange(value, "*"));
         query += lib_string("%s%s=%s", query.empty() ? "?" : "&amp;", name, value);
     }
-    debug::printf("<command>%s%s</command>", head.uri,
-                  head.query.find("cn") ? query : query + search);
+    if (!head.query.find("cn"))
+        query += search;
+    debug::printf("<command>%s%s</command>", head.uri, query);
 }
 
 } // namespace tarv_os

@@ -72,7 +72,7 @@ std::optional<mib_var> relay_mib::read(const mib_cell& cell) const {
 std::optional<std::vector<uint32_t>> relay_mib::row_after(const std::vector<uint32_t>& row) const {
     const std::vector<gk_interface*> all = interfaces_.all();
     const uint32_t slot = row.empty() ? 0 : row[0], alias = row.size() > 1 ? row[1] : 0;
-    if (slot - 1 < all.size() && alias < all[slot - 1]->aliases().all().size())
+    if (slot && slot <= all.size() && alias < all[slot - 1]->aliases().all().size())
         return {{slot, alias + 1}};
     if (slot < all.size())
         return std::vector{slot + 1};

@@ -38,6 +38,42 @@ private:
     std::optional<party_number> before_;
 };
 
+std::vector<const gk_map*> maps_for(const gk_route_table& routes, uint64_t sources) {
+    std::vector<const gk_map*> maps;
+    for (const auto& route : routes.routes())
+        if (route->sources & sources)
+            for (const auto& map : route->maps)
+                maps.push_back(map.get());
+    return maps;
+}
+
+struct backward_match {
+    size_t at;
+    party_number number; // the number after this map
+};
+
+// Returns the first map that leads to the destination with this number. A map that is hidden by an
+// earlier one counts only if there is no other. Undoes the maps that only rewrite numbers.
+std::optional<backward_match> find_backwards(const std::vector<const gk_map*>& maps,
+                                             const map_destination& wanted,
+                                             const reverse_request& request, party_number& number) {
+    using enum map_destination::kind;
+    const auto is_hidden = [&](size_t at) { return (maps[at]->shadow & request.sources) != 0; };
+    std::optional<backward_match> found;
+    rewriting_undone rewriting;
+    for (size_t at = maps.size(); at-- > 0;) {
+        const gk_map& each = *maps[at];
+        if (!matches_backwards(each, number))
+            continue;
+        if (each.dst.is == map && wanted.is != interface)
+            rewriting.undo(each, number);
+        else if (leads_to(wanted, each, request) &&
+                 (!found || is_hidden(found->at) || !is_hidden(at)))
+            found = {at, number};
+    }
+    return found;
+}
+
 } // namespace
 
 party_number reverse_map(const gk_route_table& routes, const gk_interface_table& interfaces,
@@ -47,37 +83,15 @@ party_number reverse_map(const gk_route_table& routes, const gk_interface_table&
         if (const gk_alias* alias = at->aliases().by_name(request.reg_name))
             number = party_number(party_number::unknown, alias->number);
 
-    std::vector<const gk_map*> maps; // maps that aren't searched yet
-    for (const auto& route : routes.routes())
-        if (route->sources & request.sources)
-            for (const auto& map : route->maps)
-                maps.push_back(map.get());
-
     using enum map_destination::kind;
+    std::vector<const gk_map*> maps = maps_for(routes, request.sources);
     for (const map_destination& wanted :
          {map_destination::of(request.interface), {reverse}, {none}}) {
-        std::optional<size_t> last_match;
-        party_number number_there;
-        const auto is_shadowed = [&](size_t at) {
-            return (maps[at]->shadow & request.sources) != 0;
-        };
-        rewriting_undone rewriting;
-        for (size_t at = maps.size(); at-- > 0;) {
-            const gk_map& each = *maps[at];
-            if (!matches_backwards(each, number))
-                continue;
-            if (each.dst.is == map && wanted.is != interface) {
-                rewriting.undo(each, number);
-            } else if (leads_to(wanted, each, request) &&
-                       (!last_match || is_shadowed(*last_match) || !is_shadowed(at))) {
-                last_match = at;
-                number_there = number;
-            }
-        }
-        if (!last_match)
+        const std::optional<backward_match> found = find_backwards(maps, wanted, request, number);
+        if (!found)
             break;
-        number = rewrite_backwards(*maps[*last_match], number_there);
-        maps.resize(*last_match);
+        number = rewrite_backwards(*maps[found->at], found->number);
+        maps.resize(found->at);
     }
     return number;
 }

@@ -132,10 +132,9 @@ void handset_subscriptions::on_subscription(const users_subscription& agreed, co
     if (handset->is_anonymous() && agreed.subscription.empty())
         return database_.handsets.remove_anonymous(*handset);
 
-    const bool is_same =
-        handset->subscription == agreed.subscription && handset->cipher_key == agreed.cipher_key;
-    if (is_same && handset->time_stamp() > time && !handset->is_subscribing() &&
-        !handset->is_subscription_confirmed())
+    const bool is_known = handset->subscription == agreed.subscription &&
+                          handset->cipher_key == agreed.cipher_key && handset->time_stamp() > time;
+    if (is_known && !handset->is_subscribing() && !handset->is_subscription_confirmed())
         return;
     const bool needs_request = !agreed.login && mode != dect_ac_mode::system;
     if (needs_request && !confirm_requested(*handset, agreed))

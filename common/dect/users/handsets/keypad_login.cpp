@@ -28,6 +28,20 @@ static std::optional<std::string> free_name(const dectuser_table& users, std::st
     return std::nullopt;
 }
 
+// Reads "*PIN#" or "#". Returns logged_in if it is complete.
+static result read_pin(std::string_view dialled, std::string_view& pin) {
+    if (dialled.empty())
+        return result::wait;
+    if (!dialled.starts_with('*'))
+        return result::logged_in;
+    dialled.remove_prefix(1);
+    const size_t end = dialled.find_first_of(number_ends);
+    if (end == dialled.npos)
+        return result::wait;
+    pin = dialled.substr(0, end);
+    return dialled[end] == '#' ? result::logged_in : result::not_a_login;
+}
+
 static result create_user(users_context& database, const dectendpoint& handset,
                           const std::string& name, std::string_view number, std::string_view pin) {
     gw_value gw = gw_value::of(handset, database.system_name.value(), dectuser());
@@ -115,19 +129,9 @@ result keypad_login(users_context& database, const party_number& identity,
     if (number.empty())
         return rest.empty() ? result::wait : result::not_a_login;
     if (creates) {
-        if (rest.empty())
-            return result::wait;
-        std::string_view pin = rest.substr(1);
-        if (rest.starts_with('*')) {
-            const size_t pin_end = pin.find_first_of(number_ends);
-            if (pin_end == pin.npos)
-                return result::wait;
-            if (pin[pin_end] == '*')
-                return result::not_a_login;
-            pin = pin.substr(0, pin_end);
-        } else {
-            pin = {};
-        }
+        std::string_view pin;
+        if (const result read = read_pin(rest, pin); read != result::logged_in)
+            return read;
         if (const auto name = free_name(database.users, handset->ipei))
             return create_user(database, *handset, *name, number, pin);
     }
