@@ -3,6 +3,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/trunk/name_dialling.h"
 #include "common/pbx/users/number_plan.h"
@@ -21,7 +22,7 @@ const cause_ie* clearing_cause(const event& e) { // null for an event that clear
     return rel ? &rel->cause : nullptr;
 }
 
-// Changes the numbers of those who have diverted or transferred a call from the line.
+// Changes the numbers of those who have diverted or transferred a call.
 void number_other_parties(std::vector<event>& facilities, auto change) {
     for (event& each : facilities) {
         if (auto* diversion = each.as<fty_event_diverting_leg2>()) {
@@ -33,16 +34,18 @@ void number_other_parties(std::vector<event>& facilities, auto change) {
     }
 }
 
-void number_new_party(packet_list& facilities, auto number_at_line) {
+void number_all_parties(packet_list& facilities, auto number_at_line) {
     std::vector<event> all = fty_packets_to_events(facilities);
     bool changed = false;
+    const auto change = [&](party_number& number) {
+        const party_number at_line = number.digit_count() ? number_at_line(number) : number;
+        changed |= at_line != number;
+        number = at_line;
+    };
+    number_other_parties(all, change);
     for (event& each : all)
-        if (auto* transfer = each.as<fty_event_ct_complete>();
-            transfer && transfer->redirection.number.digit_count()) {
-            party_number& number = transfer->redirection.number;
-            number = number_at_line(number);
-            changed = true;
-        }
+        if (auto* transfer = each.as<fty_event_ct_complete>())
+            change(transfer->redirection.number);
     if (changed)
         facilities = event_to_packet(std::move(all));
 }
@@ -85,9 +88,10 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     if (auto* setup = e.as<sig_event_setup>()) {
         setup->cdpn = config().public_to_line(setup->cdpn, trunk_.access_code());
         const party_number caller = setup->cgpn;
-        setup->cgpn = config().extension_to_line(caller);
-        number_new_party(setup->facilities, [&](const party_number& number) {
-            return number == caller ? setup->cgpn : number;
+        const bool has_own_number = config().out_cgpn.empty();
+        setup->cgpn = has_own_number ? number_at_line(caller) : config().extension_to_line(caller);
+        number_all_parties(setup->facilities, [&](const party_number& number) {
+            return number == caller ? setup->cgpn : number_at_line(number);
         });
     } else if (const auto* info = e.as<sig_event_info>(); info && retry_) {
         retry_->routed.setup.cdpn.append(info->cdpn);
@@ -95,19 +99,28 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     } else if (e.is<sig_event_alert>()) {
         alerted_ = true;
     } else if (auto* conn = e.as<sig_event_conn>()) {
-        conn->cn = config().extension_to_line(conn->cn);
+        conn->cn = number_at_line(conn->cn);
         alerted_ = connected_ = true;
     } else if (auto* carrier = e.as<sig_event_facility>()) {
-        // After a transfer, the line needs a user's number in the same form as the first party's.
-        // Numbers of outside parties stay as they are.
-        number_new_party(carrier->facilities, [&](const party_number& number) {
-            const pbx_user& trunk = trunk_.user();
-            const pbx_user* party = trunk.pbx().numbers().find(trunk.node(), number).object;
-            return party && party->kind() == user_kind::user ? config().extension_to_line(number)
-                                                             : number;
-        });
+        number_all_parties(carrier->facilities,
+                           [this](const party_number& number) { return number_at_line(number); });
     }
     return connect_faked_ ? follow_fake_connect(e) : true;
+}
+
+// On a public line, outside parties have their own numbers, without the access code of the PBX. A
+// line without public numbers may lead to another office, whose users dial the way back: through
+// this PBX.
+party_number pbx_trunk_call::number_at_line(const party_number& number) const {
+    if (config().national_number().empty())
+        return number;
+    const pbx_user& trunk = trunk_.user();
+    const pbx_destination party = trunk.pbx().numbers().find(trunk.node(), number);
+    if (party.rest.empty() || trunk.pbx().peers().is_pbx(*party.object))
+        return config().extension_to_line(number);
+    party_number outside = number;
+    outside.strip_digits(number.digit_count() - static_cast<int>(party.rest.size()));
+    return outside;
 }
 
 // Sends the connect without changing the leg's state: for the PBX the call still rings, and may be

@@ -27,6 +27,7 @@ private:
     bool divert_request(divert_reason reason) override;
     void leg_ended(pbx_connector_api&) override;
 
+    party_number number_at_line(const party_number& number) const;
     // Like the intercept's operations, these return false if they consume the event.
     bool fake_connect(event& e);
     bool follow_fake_connect(event& e);

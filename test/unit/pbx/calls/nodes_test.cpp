@@ -166,11 +166,11 @@ TEST(pbx_nodes, an_outside_line_sees_a_new_party_like_the_first) {
     talk.called->transfer_to("5");
     rig.eva.call()->answer();
     EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "55575");
-    // The number of an outside party stays as it is.
+    // Another outside party has its public number.
     rig.leg_of("line").xmit_fty(
         fty_event_ct_complete{.redirection = {party_number::from_text("0711888")}});
     serial_queue_run();
-    EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "0711888");
+    EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "711888");
 }
 
 // People outside call back through the trunk.

@@ -219,6 +219,18 @@ TEST(pbx_trunk, the_presented_number_prefixes_callers_and_is_looped_back) {
     }
 }
 
+// Bob forwards a caller from outside to a mobile.
+TEST(pbx_trunk, a_forwarded_call_has_public_numbers) {
+    trunk_office rig(trunk_numbers);
+    rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
+    const fake_call_ptr caller = rig.call_in("03055520"), mobile = rig.line.call();
+    ASSERT_TRUE(mobile);
+    EXPECT_EQ(mobile->setup().cgpn.digits(), "040777");
+    EXPECT_EQ(mobile->last<fty_event_diverting_leg2>().diverting.number.digits(), "03055520");
+    mobile->send(sig_event_conn{.cn = party_number::from_text("0123")});
+    EXPECT_EQ(caller->last<sig_event_conn>().cn.digits(), "0123");
+}
+
 TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
     const struct {
         const char *attributes, *dialled, *seen;
