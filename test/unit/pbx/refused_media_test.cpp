@@ -174,6 +174,9 @@ TEST(refused_media, an_h323_phone_keeps_its_earlier_media) {
         run_for(ticks_per_second);
         anna.last("488");
         anna.request("ACK");
+        anna.request("INVITE", "m=audio 0 RTP/AVP 8"); // refused at once or after 2 s
+        run_for(3 * ticks_per_second);
+        anna.request("ACK");
         if (has_fax) {
             anna.request("INVITE", "m=audio 0 RTP/AVP 8;m=image 6020 udptl t38");
             run_for(ticks_per_second);

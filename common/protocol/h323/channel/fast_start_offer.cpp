@@ -92,9 +92,7 @@ packet_list make_proposal(const channels& descriptor, const packet_list& from_ca
                           const fast_start_rules& rules) {
     channels own = descriptor;
     // A SIP peer that switches to fax may list its closed audio first.
-    const auto first_open = std::ranges::find_if(
-        own.coders, [](const coder_entry& entry) { return entry.port || entry.multicast_port; });
-    own.coders.erase(own.coders.begin(), first_open);
+    own.coders.erase(own.coders.begin(), std::ranges::find_if(own.coders, has_port));
     element_list out(rules);
     uint64_t coders = 0;
     for (const coder_entry& entry : own.coders) {

@@ -129,7 +129,9 @@ bool h323_channel::follow_other_leg(const call_media& user) {
         keep_channels(user.channels);
         if (!answers && !opens)
             call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
-    } else if (!move_to(user.channels) && !answers) {
+    } else if (answers) {
+        move_to(user.channels);
+    } else if (std::ranges::none_of(descriptor.coders, has_port) || !move_to(user.channels)) {
         call_.deliver(sig_event_channels{running_.refusal()});
     }
     return true;
