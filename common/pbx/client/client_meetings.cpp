@@ -11,8 +11,6 @@ namespace tarv_os {
 
 namespace {
 
-enum class meeting_service : uint32_t { none, livemeeting, webex, fixed };
-
 text read_meeting_secret(pbx_api& pbx, const char* variable) {
     const auto stored =
         the_vars ? the_vars->read(pbx.module().instance_name(), variable) : std::nullopt;
@@ -21,7 +19,7 @@ text read_meeting_secret(pbx_api& pbx, const char* variable) {
 
 struct meeting_account {
     explicit meeting_account(pbx_api& pbx)
-        : settings(pbx.settings().appshare), service(static_cast<meeting_service>(settings.type)) {
+        : settings(pbx.settings().appshare), service(settings.service) {
         if (service == meeting_service::livemeeting || service == meeting_service::webex)
             password = read_meeting_secret(pbx, appshare_password_variable);
     }

@@ -101,7 +101,6 @@ uint32_t pbx_options::default_rights() const {
 }
 
 pbx_settings pbx_options::settings() const {
-    constexpr uint32_t replicate_local = 2;
     return {
         .mode = mode_,
         .system_name = gk_id_,
@@ -122,7 +121,8 @@ pbx_settings pbx_options::settings() const {
         .alert_presence = alert_presence_,
         .moh_h323 = ucs2_text::from_utf8(moh_h323_.value()),
         .tones = tones_,
-        .from_master{rep_slave_ != 0, rep_slave_ == replicate_local, rep_slave_tls_, rep_slave_id_},
+        .from_master{rep_slave_ != replicated::nothing, rep_slave_ == replicated::local_users,
+                     rep_slave_tls_, rep_slave_id_},
         .from_active{rep_standby_, false, rep_standby_tls_, rep_standby_id_},
         .client_enabled = client_enabled_,
         .logo = logo_,

@@ -50,7 +50,8 @@ private:
     config_ip slave_{this, "slave"};
     config_ip alt_slave_{this, "alt-slave"};
     config_text slave_gk_id_{this, "slave-gk-id"};
-    config_choice<> rep_slave_{this, "rep-slave", {{"off"}, {"on"}, {"local"}}};
+    enum class replicated : uint8_t { nothing, all, local_users };
+    config_choice<replicated> rep_slave_{this, "rep-slave", {{"off"}, {"on"}, {"local"}}};
     config_bool rep_slave_tls_{this, "rep-slave-tls"};
     config_text rep_slave_id_{this, "rep-slave-id"};
     config_ip standby_{this, "standby"};
@@ -85,13 +86,13 @@ private:
     config_text audioconf_{this, "audioconf"};
     config_ip ldap_server_{this, "ldap-server"};
     config_unsigned ldap_port_{this, "ldap-port"};
-    config_choice<> appshare_type_{
+    config_choice<meeting_service> appshare_type_{
         this, "appshare-type", {{"none"}, {"livemeeting"}, {"webex"}, {"static"}}};
     config_text appshare_url_{this, "appshare-url"};
     config_text appshare_audience_url_{this, "appshare-audience-url"};
     config_text appshare_site_id_{this, "appshare-siteid"};
     config_text appshare_user_{this, "appshare-user"};
-    config_choice<> reporting_type_{
+    config_choice<reporting_server> reporting_type_{
         this,
         "reporting-type",
         {{"off"}, {"local-ap"}, {"local-ap-s"}, {"remote-ap"}, {"remote-ap-s"}, {"local-cf"}}};

@@ -9,6 +9,18 @@ namespace tarv_os {
 enum class pbx_mode : uint8_t { off, master, slave, standby, standby_slave };
 enum class pbx_tone : uint8_t { dialling, ringback, busy, off, stop };
 
+// The service for meetings with shared applications, and the application that lists the company's
+// calls.
+enum class meeting_service : uint8_t { none, livemeeting, webex, fixed };
+enum class reporting_server : uint8_t {
+    off,
+    in_the_device,
+    in_the_device_by_tls,
+    elsewhere,
+    elsewhere_by_tls,
+    call_list,
+};
+
 struct pbx_settings {
     // Changed only by a restart.
     pbx_mode mode = pbx_mode::off;
@@ -49,11 +61,11 @@ struct pbx_settings {
     ip_addr ldap_server;   // an external directory
     uint16_t ldap_port = 0;
     struct {
-        uint32_t type = 0; // 0 none, 1 "livemeeting", 2 "webex", 3 "static"
+        meeting_service service = meeting_service::none;
         text url, audience_url, site_id, user;
     } appshare;
     struct {
-        uint32_t type = 0;
+        reporting_server server = reporting_server::off;
         text host, user;
     } reporting;
 

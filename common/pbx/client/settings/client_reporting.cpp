@@ -19,19 +19,9 @@ namespace {
 constexpr const char* call_list_label = "call-list";
 constexpr const char* reporting_realm = "reporting";
 
-// Values of the option "reporting-type".
-enum class reporting_server : uint32_t {
-    off,
-    in_the_device,
-    in_the_device_by_tls,
-    elsewhere,
-    elsewhere_by_tls,
-    call_list,
-};
-
 struct reporting_account {
     explicit reporting_account(pbx_api& pbx)
-        : server(static_cast<reporting_server>(pbx.settings().reporting.type)),
+        : server(pbx.settings().reporting.server),
           user(pbx.settings().reporting.user) {
         if (server == reporting_server::off || user.empty() || !the_vars)
             return;
