@@ -82,7 +82,8 @@ bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
     return true;
 }
 
-static void notify_new_party(pbx_connector_api& leg, transfer_end end, bool shows_other_name) {
+static void notify_new_party(pbx_connector_api& leg, transfer_end::kind end,
+                             bool shows_other_name) {
     if (leg.state().was_connected() || leg.state().to_endpoint())
         return send_ct_complete(leg, end);
     const endpoint_addr& party = leg.parties().remote;
@@ -137,14 +138,14 @@ void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn) {
         event_to_packet(fty_event_name_identification{.kind = name_kind::connected, .name = name}));
 }
 
-void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
+void send_ct_complete(pbx_connector_api& leg, transfer_end::kind end) {
     const endpoint_addr& party = leg.parties().remote;
     if (is_withheld(leg.pbx(), party.number))
-        return leg.xmit_fty(fty_event_ct_complete{.end_designation = 1});
+        return leg.xmit_fty(fty_event_ct_complete{.end_designation = transfer_end::secondary});
 
     const text& name = display_name(party);
     std::vector<event> facilities =
-        facility_list(fty_event_ct_complete{.end_designation = static_cast<uint32_t>(end),
+        facility_list(fty_event_ct_complete{.end_designation = end,
                                             .redirection = {party.number, party.h323},
                                             .redirection_info = ucs2_text::from_utf8(name, 128)});
     if (!name.empty())

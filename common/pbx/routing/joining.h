@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/voip/cause.h"
+#include "common/voip/fty/fty_transfer.h"
 
 namespace tarv_os {
 
@@ -32,8 +33,7 @@ void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
 bool may_join(const pbx_connector_api& leg, const pbx_user* other);
 
 // Notifies a leg's endpoint that it is now connected with the leg's remote address.
-enum class transfer_end : uint32_t { primary, secondary }; // the transferred party, and the target
-void send_ct_complete(pbx_connector_api& leg, transfer_end end);
+void send_ct_complete(pbx_connector_api& leg, transfer_end::kind end);
 // Adds the name of the leg's remote address to the answer, unless it has one.
 void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn);
 

@@ -214,7 +214,6 @@ std::optional<facility_action> on_isdn_transfer_facility(const received_facility
 // Proposes a shorter path, or asks the far side to connect the parties.
 void propose_path_replacement(relay_connector& from, const event& carrier,
                               uint32_t end_designation) {
-    constexpr uint32_t secondary_end = 1;
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     relay_entity* partner = nullptr;
@@ -227,7 +226,7 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
         call.ids.set_pr_call_id(next_pr_call_id(call));
         partner->ids.set_pr_call_id(call.ids.pr_call_id());
     }
-    if (end_designation == secondary_end) {
+    if (end_designation == transfer_end::secondary) {
         const uint32_t id = next_pr_call_id(call);
         if (from.send_facility(
                 fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {

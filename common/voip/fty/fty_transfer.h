@@ -51,9 +51,14 @@ struct fty_event_ct_setup_result {
     static constexpr event_type type{0xf05, "FTY_CT_SETUP_RESULT"};
 };
 
+// The end of the new call at which an endpoint is: that of the transferred party, or of the target.
+namespace transfer_end {
+enum kind : uint32_t { primary, secondary };
+}
+
 struct fty_event_ct_complete {
     static constexpr event_type type{0xf06, "FTY_CT_COMPLETE"};
-    uint32_t end_designation = 0;
+    uint32_t end_designation = transfer_end::primary;
     fty_party redirection;
     ucs2_text redirection_info;
     uint32_t call_status = 0;
