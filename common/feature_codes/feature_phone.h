@@ -12,7 +12,7 @@ struct fty_event_cisco_remotecc_request;
 // Places on the phone's display.
 enum class indication : uint8_t { status = 3, diversion_message, forwarding, do_not_disturb };
 
-// What a place shows. With its status, the phone also shows the user's number.
+// Texts for these places. The status and do-not-disturb are shown with the user's number.
 enum class indicated : uint8_t { number_only, voice_mail, hunt_group_off };
 
 class feature_phone : public feature_state {

@@ -132,7 +132,7 @@ enum : uint32_t {
 };
 }
 
-// What to search: only the entry `base`, its children, or the whole subtree.
+// The entries to search: `base` alone, its children, or the whole subtree.
 namespace ldap_scope {
 enum : uint32_t { base, children, subtree };
 }

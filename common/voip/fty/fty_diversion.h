@@ -15,7 +15,7 @@ enum : uint16_t { unknown, unconditional, busy, no_reply };
 namespace diversion_procedure { // the forwarding that a user changes or queries
 enum : uint16_t { unconditional, busy, no_reply };
 }
-namespace diversion_notice { // what the caller may be told; the `subscription_option`
+namespace diversion_notice { // whether the caller learns of it: the `subscription_option`
 enum : uint16_t { none, without_number, with_number };
 }
 

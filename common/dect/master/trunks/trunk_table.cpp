@@ -9,6 +9,7 @@
 namespace tarv_os {
 
 constexpr uint32_t trunk_alarm = 0x30205;
+constexpr uint16_t default_port = 1720; // of H.323
 
 trunk_table::trunk_table(master_context& master)
     : master_(master), supervision_(master.self, [this] {
@@ -34,7 +35,6 @@ void trunk_table::set_password(uint16_t number, std::string password) {
 }
 
 bool running_trunk::runs(const trunk_line& line) const {
-    constexpr uint16_t default_port = 1720;
     return addr == line.addr && gk_port == line.gk_port &&
            (local_port == line.local_port || (!local_port && line.local_port == default_port));
 }
@@ -224,9 +224,9 @@ void trunk_table::trunk_down(running_trunk& trunk) {
     if (master_.options.trunk_log)
         master_.log.send(log_event_alarm{
             .code = trunk_alarm,
-            .message =
-                lib_string("%s trunk (%a:%i:%i) is down.", trunk.primary ? "Primary" : "Redundant",
-                           trunk.addr, trunk.local_port ? trunk.local_port : 1720, trunk.gk_port),
+            .message = lib_string(
+                "%s trunk (%a:%i:%i) is down.", trunk.primary ? "Primary" : "Redundant", trunk.addr,
+                trunk.local_port ? trunk.local_port : default_port, trunk.gk_port),
             .source = alarm_source(master_, trunk)});
 
     // A run that is under way may concern other trunks, so it begins again with all handsets.

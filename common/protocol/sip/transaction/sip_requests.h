@@ -12,7 +12,7 @@ enum class sip_refresher : uint8_t { none, uac, uas };
 // A party that a call was diverted away from.
 struct sip_diverting_party {
     text address;        // the address with angle brackets
-    unsigned reason = 0; // numbered as in facilities: 1 unconditional, 2 busy, 3 no reply
+    unsigned reason = 0; // one of `diversion_reason`
 };
 
 // Call data for an INVITE or for the response to one.
