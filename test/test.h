@@ -77,6 +77,10 @@ inline void remark(const std::string& text) {
         the_test->remark(text);
 }
 
+// Shows the first differing line of two texts. For other bytes, shows those from the first
+// difference.
+void remark_first_difference(byte_view expected, byte_view came);
+
 // The error that ends the run if the next step doesn't answer a call to the simulated system or to
 // TLS. Other test objects report "chk failed".
 constexpr char wrong_chk[] = "wrong chk";

@@ -111,12 +111,11 @@ static std::string line_by_line(std::string source) {
     return source;
 }
 
-// Shows the first differing line of two texts. For binary packets, shows the bytes from the first
-// difference.
-static void remark_first_difference(const std::string& expected, const std::string& came) {
+void remark_first_difference(byte_view expected_bytes, byte_view came_bytes) {
+    const std::string_view expected = expected_bytes.characters(), came = came_bytes.characters();
     const size_t at = std::ranges::mismatch(expected, came).in1 - expected.begin();
     const bool texts = test_is_text(expected) && test_is_text(came);
-    const std::string_view same = std::string_view(came).substr(0, at);
+    const std::string_view same = came.substr(0, at);
     const size_t line_start = same.rfind('\n') + 1;
     remark(texts ? lib_string("first in line %u, column %u:", std::ranges::count(same, '\n') + 1,
                               at - line_start + 1)

@@ -24,8 +24,10 @@ public:
             check_decoding(command);
         else if (name == "decode-encode")
             check_encoding(command);
-        else
+        else {
+            remark(lib_string("no command %s", name));
             fail("unknown command");
+        }
     }
 
 private:
@@ -47,8 +49,11 @@ private:
         const std::optional<std::string> in = text_of(command, "in"), out = text_of(command, "out");
         if (!in || !out)
             fail(lib_string("<%s in=\"...\" out=\"...\" />", command.name()).c_str());
-        if (change(*in) != *out)
-            fail("escape mismatch");
+        const std::string made = change(*in);
+        if (made == *out)
+            return;
+        remark_first_difference(*out, made);
+        fail("escape mismatch");
     }
 
     static std::string content_of(const script_element& command, const char* name) {
@@ -80,6 +85,7 @@ private:
             return;
         debug::print("out: " + encoded);
         debug::print("chk: " + expected);
+        remark_first_difference(expected, encoded);
         fail("unexpected result");
     }
 } test_json;

@@ -44,6 +44,7 @@ private:
         debug::hexdump(expected.data(), expected.size());
         debug::print("actutal output");
         debug::hexdump(made.data(), made.size());
+        remark_first_difference(expected, made);
         fail("result mismatch");
     }
 

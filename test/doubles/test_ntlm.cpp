@@ -47,6 +47,7 @@ private:
         debug::printf("%s: compare failed, calculate response and expected response:", name());
         for (const byte_view bytes : {byte_view(response), byte_view(expected)})
             debug::print(lib_string("%.*H", bytes.size(), bytes));
+        remark_first_difference(expected, response);
         fail("Mismatch of NTLMv2 response");
     }
 } test_ntlm;

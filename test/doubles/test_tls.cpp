@@ -62,6 +62,7 @@ public:
         debug::dump_packet(out);
         debug::printf("actutal output");
         debug::dump_packet(made);
+        remark_first_difference(out.str(), made.str());
         fail("result mismatch");
     }
 

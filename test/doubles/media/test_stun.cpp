@@ -74,6 +74,7 @@ private:
             return debug::print("STUN request OK");
         debug::dump_packet(built);
         debug::dump_packet(given.data);
+        remark_first_difference(given.data.str(), built.str());
         fail("Unexpected encoding");
     }
 } test_stun;

@@ -11,8 +11,9 @@ TEST(self_test_objects, report_wrong_results) {
         std::string object;
         std::string command;
         std::string error;
+        std::string remark = {};
     } const cases[] = {
-        {json, "<escape in='\"' out='\"'/>", "escape mismatch"},
+        {json, "<escape in='\"' out='\"'/>", "escape mismatch", "but came: \\&quot;"},
         {json, "<escape in='a'/>", "&lt;escape in=&quot;...&quot; out=&quot;...&quot; /&gt;"},
         {json, "<decode-check valid='true'><in type='text'>[1</in></decode-check>",
          "return value mismatch"},
@@ -24,24 +25,26 @@ TEST(self_test_objects, report_wrong_results) {
         {json, "<decode-encode><in type='text'>[1</in><out type='text'/></decode-encode>",
          "decode error"},
         {json, "<decode-encode><in type='text'>[1]</in><out type='text'/></decode-encode>",
-         "unexpected result"},
-        {json, "<encode/>", "unknown command"},
+         "unexpected result", "but came: [1]"},
+        {json, "<encode/>", "unknown command", "no command encode"},
         {address, "<to_ip in='10.0.0.1' ret='10.0.0.2'/>", "to_ip failed"},
         {address, "<to_ip in='10.0.0.1:5060' p=':506' ret='10.0.0.1'/>", "to_ip failed"},
         {address, "<to_ip in='5060' p='5060' ret='::'/>", ""},
         {address, "<to_ip in='5060' p='' ret='::'/>", "to_ip failed"},
         {ntlm, "<ntlmv2-response usr='' pwd='' target=''><response/></ntlmv2-response>",
-         "Mismatch of NTLMv2 response"},
+         "Mismatch of NTLMv2 response", "but came: "},
         {ntlm, "<ntlmv2-response usr='' pwd='' target=''/>", ""},
         {kerberos, "<nfold n='8'><in data='012345'/><out type='hex'>be072631276b19</out></nfold>",
-         "result mismatch"},
+         "result mismatch", "but came: 55"},
         {kerberos, "<nfold n='8'><in data='012345'/></nfold>", "missing parameters"},
         {kerberos, "<string-to-key etype='AES'><string1/><out/></string-to-key>", "unknown cipher"},
         {kerberos,
          "<password-decrypt etype='DES'><string1/><in data='x'/><out data='x'/></password-decrypt>",
          "result mismatch"},
     };
-    for (const auto& c : cases)
-        EXPECT_EQ(error_of("<exe obj='" + c.object + "'>" + c.command + "</exe>"), c.error)
-            << c.command;
+    for (const auto& c : cases) {
+        const script_run run("<exe obj='" + c.object + "'>" + c.command + "</exe>");
+        EXPECT_EQ(run.error, c.error) << c.command;
+        EXPECT_TRUE(str::contains(run.report, c.remark)) << run.report;
+    }
 }
