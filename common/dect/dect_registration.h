@@ -71,7 +71,8 @@ const char* dect_reason_text(uint16_t reason); // "Reason unknown." for an unkno
 // ---- Configurations of signalings: callers add their own options
 
 // Configuration of a gatekeeper at which other devices register. Its full address mask keeps the
-// gatekeeper from accepting calls on a port that it shares with the PBX.
+// gatekeeper from accepting calls on a port that it shares with the PBX. Send RAS_STOP to the new
+// signaling: it then listens, but doesn't register itself.
 signaling_config dect_registrar(const char* name, serial& user, uint16_t port);
 
 // Address and credentials for registering at another master.

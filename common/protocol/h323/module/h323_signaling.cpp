@@ -88,6 +88,7 @@ void h323_signaling::on_ras_start(ras_event_start& e, serial*) {
         ras_->resume();
 }
 
+// As the first event, RAS_STOP starts a signaling that only listens.
 void h323_signaling::on_ras_stop(ras_event_stop&, serial*) {
     start();
     if (ras_)
