@@ -37,9 +37,7 @@ uint16_t dectendpoint::update_from(dectendpoint& read_again) {
     };
 
     update(subscription, read_again.subscription,
-           subscription.empty()              ? subscription_added
-           : read_again.subscription.empty() ? subscription_removed
-                                             : subscription_changed);
+           of_subscription(subscription, read_again.subscription));
     update(cki, read_again.cki, handset_change::cki);
     update(cipher_key, read_again.cipher_key, handset_change::cipher_key);
     update(display_name, read_again.display_name,

@@ -29,7 +29,13 @@ enum : uint16_t {
     cki = 0x4000,
     cipher_key = 0x8000,
 };
+// The bit for a subscription that has changed.
+inline uint16_t of_subscription(const octets& before, const octets& now) {
+    return before.empty() ? subscription_added
+           : now.empty()  ? subscription_removed
+                          : subscription_changed;
 }
+} // namespace handset_change
 
 // Only the owning database changes it; all others see it as const.
 struct dectendpoint_if {

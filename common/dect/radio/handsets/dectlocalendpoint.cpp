@@ -23,9 +23,7 @@ void dectlocalendpoint::update(const handset_entry& received, context_t registra
     adopt(anonymous_, received.anonymous, assignment);
     adopt(user_assigned_, received.user_assigned, assignment);
     adopt(subscription, received.subscription,
-          subscription.empty()            ? subscription_added
-          : received.subscription.empty() ? subscription_removed
-                                          : subscription_changed);
+          of_subscription(subscription, received.subscription));
     adopt(cki, received.cki.substr(0, 7), handset_change::cki);
     adopt(cipher_key, received.cipher_key, handset_change::cipher_key);
     adopt(display_name, str::copy_utf8(received.display, 96),

@@ -315,9 +315,7 @@ static uint16_t apply_subscription(dectendpoint& handset, const users_subscripti
     using namespace handset_change;
     uint16_t changes = 0;
     if (handset.subscription != agreed.subscription)
-        changes |= handset.subscription.empty()  ? subscription_added
-                   : agreed.subscription.empty() ? subscription_removed
-                                                 : subscription_changed;
+        changes |= of_subscription(handset.subscription, agreed.subscription);
     if (handset.cki != agreed.cki)
         changes |= handset_change::cki;
     if (handset.cipher_key != agreed.cipher_key)
