@@ -211,6 +211,7 @@ void sip_call_hold::on_facility(const event& facility) {
     } else if (facility.is<fty_event_retrieve_notify>()) {
         app_ = hold::no;
         app_receives_ = true;
+        asks_peer_ = peer_ == peer::holds_by_request;
         hold_notice_ = notice::none;
     } else if (facility.is<fty_event_remote_hold>()) {
         app_ = hold::by_request;

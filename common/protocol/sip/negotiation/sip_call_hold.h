@@ -16,7 +16,7 @@
 //   offers of "inactive" after FTY_REMOTE_HOLD, unless it has offered "sendrecv" meanwhile. Only an
 //   offer of "sendonly" is always a hold.
 // - Only the peer's answer tells whether it still holds the call after the call layer's retrieval,
-//   so that retrieval always offers "sendrecv".
+//   so that retrieval offers "sendrecv", unless the peer holds by notice.
 // - If a peer offers "sendrecv" in spite of FTY_HOLD_NOTIFY, the answer is "sendrecv", unless the
 //   holding party has closed or paused its media.
 // - A held peer ends its own hold with "recvonly".

@@ -597,6 +597,20 @@ TEST(sip_facility, a_peer_on_hold_can_hold_with_inactive) {
     EXPECT_EQ(offers(rig.peer.changed_media()), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
 }
 
+// A peer on hold may offer "inactive" without holding the call itself.
+TEST(sip_facility, a_retrieval_asks_a_peer_with_inactive_media_whether_it_holds) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("inactive");
+    rig.peer_offers("inactive");
+    rig.request("ACK");
+    std::ignore = rig.app.received();
+    rig.app.send_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    rig.peer_answers();
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+}
+
 // Some phones describe what they would like even if our offer is "inactive", and others go silent
 // if it is "recvonly". The same description counts if it comes as an offer.
 TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send) {
@@ -604,9 +618,10 @@ TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send
     const struct {
         const char *held, *answered;
         std::string events;
-    } cases[] = {{"inactive", "sendonly", retrieves + " SIG_FACILITY(FTY_HOLD_NOTIFY)"},
-                 {"inactive", "sendrecv", retrieves},
-                 {"sendonly", "inactive", ""}};
+    } cases[] = {
+        {"inactive", "sendonly", retrieves + " SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_CHANNELS"},
+        {"inactive", "sendrecv", retrieves + " SIG_CHANNELS"},
+        {"sendonly", "inactive", ""}};
     for (const auto& [held, answered, events] : cases) {
         talking_rig rig;
         rig.app.send_facility(fty_event_hold_notify{});
@@ -614,10 +629,10 @@ TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send
         rig.peer_offers(held);
         rig.request("ACK");
         std::ignore = rig.app.received();
-        rig.app.send_facility(fty_event_retrieve_notify{});
+        rig.app.send_media(app_media(proposal, 4002));
         const sip_extra description = rig.peer.changed_media(answered);
         rig.respond("INVITE", 200, description);
-        EXPECT_EQ(rig.app.received(), "") << answered;
+        EXPECT_EQ(rig.app.received(), "SIG_CHANNELS") << answered;
         rig.request("INVITE", description);
         EXPECT_EQ(rig.app.received(), events) << answered;
     }
