@@ -96,7 +96,6 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     make_peers(party, parked);
     if (!ends_at_once)
         parked.owner().add_call({});
-    parked.state().report();
     if (party.links().peer() == &parked && !party.released()) {
         if (party.user() && at.pbx().peers().is_pbx(*party.user()))
             party.xmit_fty(fty_event_cp_park_notify{.party = user_seen_by(at, party.user())});

@@ -155,15 +155,12 @@ TEST(pbx_pickup, a_caller_not_answered_by_the_picking_phone_follows_its_no_answe
 }
 
 TEST(pbx_park, a_call_waits_with_music_at_its_position_until_retrieved) {
-    state_log states;
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    rig.user("carol").calls().add_connector_info(states);
     const uint32_t parked = park(rig.leg_of("bob"), rig.user("carol"), 3)->id();
     const fake_call_ptr music = rig.tones().take_call();
     music->answer();
     EXPECT_TRUE(bob->closed() && anna->reconnected_with(*music));
-    EXPECT_EQ(states.take(), "update:8 ");
     EXPECT_EQ(rig.user("carol").calls().busy(), 0u);
     EXPECT_FALSE(redirect(rig.leg_of("carol"), rig.user("anna"), sig_party::from_text("20")));
 

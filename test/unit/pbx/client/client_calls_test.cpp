@@ -94,8 +94,7 @@ TEST_F(client_calls, are_placed_by_a_mobile) {
     called->answer();
     forget_updates();
     EXPECT_EQ(of_anna.ask("call-park", {{"id", "0"}}), "ok");
-    EXPECT_EQ(of_anna.updates(), "<update-call id='0' state='parked' number='20' name='bob'/>"
-                                 "<update-call id='0' state='parked' number='20' name='bob'/>");
+    EXPECT_EQ(of_anna.updates(), "<update-call id='0' state='parked' number='20' name='bob'/>");
 }
 
 TEST_F(client_calls, are_transferred) {
@@ -167,7 +166,7 @@ TEST_F(client_calls, keep_their_number_while_they_are_parked) {
           {"call-park",
            {{"id", "0"}},
            "<update-call id='0' state='disconnecting' number='10' name='anna' cause='26'/>" +
-               parked + parked},
+               parked},
           {"call-unpark",
            {{"id", "0"}, {"hw", "bob"}},
            "<update-call id='0' state='calling' number='10' name='anna'/>"}});
@@ -197,7 +196,7 @@ TEST_F(client_calls, keep_a_withheld_caller_unknown_while_parked) {
     play(of_bob, {{"call-park",
                    {{"id", "0"}},
                    "<update-call id='0' state='disconnecting' cause='26'/>"
-                   "<update-call id='0' state='parked'/><update-call id='0' state='parked'/>"}});
+                   "<update-call id='0' state='parked'/>"}});
 }
 
 TEST_F(client_calls, keep_a_withheld_party_unknown_after_a_transfer) {
