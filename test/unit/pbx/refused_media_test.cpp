@@ -44,9 +44,12 @@ public:
     }
     void join(const sip_sent& message) { peer_.join(message); }
 
+    std::string newest() {
+        take_messages();
+        return received_.empty() ? "" : received_.back().kind();
+    }
     sip_sent last(const std::string& kind) {
-        for (const memory_datagram& each : socket_.take_datagrams())
-            received_.push_back({each.data.str()});
+        take_messages();
         for (auto at = received_.rbegin(); at != received_.rend(); ++at)
             if (at->kind() == kind)
                 return *at;
@@ -54,6 +57,10 @@ public:
     }
 
 private:
+    void take_messages() {
+        for (const memory_datagram& each : socket_.take_datagrams())
+            received_.push_back({each.data.str()});
+    }
     sip_extra sdp(const std::string& lines) {
         return {.body = lines.empty() ? "" : sdp_at(text_addr_.c_str(), lines, ++version_)};
     }
@@ -145,54 +152,57 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
     }
 }
 
-TEST(refused_media, an_h323_phone_keeps_its_earlier_media) {
-    for (const h323_phone_kind& kind : h323_phone_kinds) {
-        SCOPED_TRACE(kind.name);
-        small_office office;
-        h323_rig& rig = office.rig;
-        phone anna(rig, "anna", 60);
-        h323_line& bob = rig.a.add_line(rig.account(rig.a.provider(), "bob", ""));
-        bob.call_options = kind.call_options;
-        run_for(2 * ticks_per_second);
-        anna.begin_call("20");
-        anna.request("INVITE", "m=audio 6000 RTP/AVP 8");
-        run_for(10);
-        app_call& at_bob = bob.accept();
-        const bool has_fax = &kind == &h323_phone_kinds[0];
-        at_bob.channel.send(
-            channel_event_init{{.coder = coder::g711a, .frame = 20, .fax = has_fax}});
-        std::vector<uint16_t> coders{coder::g711a, coder::dtmf};
-        if (has_fax)
-            coders.push_back(coder::t38udp);
-        at_bob.send(sig_event_conn{
-            .media = {descriptor_of(channels_type::local, coders), channels_command::select, -1}});
-        run_for(2 * ticks_per_second);
-        anna.join(anna.last("200"));
-        anna.request("ACK");
+// Returns the port to which Bob's H.323 phone sends after each offer of Anna's SIP phone.
+std::vector<uint16_t> ports_after(std::initializer_list<const char*> offers,
+                                  const h323_phone_kind& kind, bool has_fax) {
+    small_office office;
+    h323_rig& rig = office.rig;
+    phone anna(rig, "anna", 60);
+    h323_line& bob = rig.a.add_line(rig.account(rig.a.provider(), "bob", ""));
+    bob.call_options = kind.call_options;
+    run_for(2 * ticks_per_second);
+    anna.begin_call("20");
+    anna.request("INVITE", "m=audio 6000 RTP/AVP 8");
+    run_for(10);
+    app_call& at_bob = bob.accept();
+    at_bob.channel.send(channel_event_init{{.coder = coder::g711a, .frame = 20, .fax = has_fax}});
+    std::vector<uint16_t> coders{coder::g711a, coder::dtmf};
+    if (has_fax)
+        coders.push_back(coder::t38udp);
+    at_bob.send(sig_event_conn{
+        .media = {descriptor_of(channels_type::local, coders), channels_command::select, -1}});
+    run_for(2 * ticks_per_second);
+    anna.join(anna.last("200"));
+    anna.request("ACK");
 
-        anna.request("INVITE", "m=audio 6000 RTP/AVP 18");
-        run_for(ticks_per_second);
-        anna.last("488");
-        anna.request("ACK");
-        anna.request("INVITE", "m=audio 0 RTP/AVP 8"); // refused at once or after 2 s
+    std::vector<uint16_t> ports;
+    for (const char* offer : offers) {
+        anna.request("INVITE", offer);
         run_for(3 * ticks_per_second);
+        const bool accepted = anna.newest() == "200";
         anna.request("ACK");
-        if (has_fax) {
-            anna.request("INVITE", "m=audio 0 RTP/AVP 8;m=image 6020 udptl t38");
-            run_for(ticks_per_second);
-            EXPECT_TRUE(str::contains(anna.last("200").body(), "m=audio 0 RTP/AVP 8"));
-            anna.request("ACK");
-        }
-        anna.request("INVITE", "m=audio 6010 RTP/AVP 8");
-        run_for(2 * ticks_per_second);
-        anna.request("ACK");
-        EXPECT_EQ(remembering_rtp::all.back()->remote.rtp_port, 6010);
-        anna.request("BYE");
-        at_bob.close_channel();
-        run_for(40 * ticks_per_second);
-        EXPECT_EQ(office.box.pbx().legs().count(), 0u);
-        rig.close_all();
+        ports.push_back(remembering_rtp::all.back()->remote.rtp_port);
+        EXPECT_EQ(accepted, str::contains(offer, lib_string(" %u ", ports.back()))) << offer;
     }
+    anna.request("BYE");
+    at_bob.close_channel();
+    run_for(40 * ticks_per_second);
+    EXPECT_EQ(office.box.pbx().legs().count(), 0u);
+    rig.close_all();
+    return ports;
+}
+
+TEST(refused_media, an_h323_phone_keeps_its_earlier_media) {
+    for (const h323_phone_kind& kind : h323_phone_kinds)
+        for (const bool has_fax : {false, true}) {
+            SCOPED_TRACE(kind.name);
+            const uint16_t after_fax = has_fax ? 6020 : 6000;
+            EXPECT_EQ(ports_after({"m=audio 6010 RTP/AVP 18", "m=audio 0 RTP/AVP 8",
+                                   "m=audio 0 RTP/AVP 8;m=image 6020 udptl t38",
+                                   "m=audio 6030 RTP/AVP 8"},
+                                  kind, has_fax),
+                      (std::vector<uint16_t>{6000, 6000, after_fax, 6030}));
+        }
 }
 
 } // namespace

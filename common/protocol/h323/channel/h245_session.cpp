@@ -65,7 +65,8 @@ void h245_session::send_capabilities() {
 
 const channels* h245_session::read_capabilities() {
     const bool knew_fax = capabilities_.peer_fax();
-    capabilities_.read(local_.settings().fax);
+    // In mode remote, the other leg's peer decides whether to use fax.
+    capabilities_.read(local_.settings().fax || local_.mode() == media_mode::remote);
     if (!knew_fax && capabilities_.peer_fax() && local_.is_local() && !local_.other_leg_chooses() &&
         media.selected().audio.coder)
         send_running_settings();
