@@ -81,9 +81,13 @@ bool sip_call_hold::limits_media_on_hold() const {
 }
 
 bool sip_call_hold::begins_hold(direction offered) const {
-    if (offered == direction::inactive)
-        return !limits_media_on_hold() && (!is_held_by_peer() || asks_peer_);
     return offered == direction::sendonly && (peer_ != peer::holds_by_notice || asks_peer_);
+}
+
+bool sip_call_hold::is_changed_by_repeated(direction offered) const {
+    if (is_held_by_peer())
+        return offered == direction::sendrecv || begins_hold(offered);
+    return begins_hold(offered) || (offered == direction::inactive && peer_talks_on_hold_);
 }
 
 void sip_call_hold::peer_offers(direction offered) {

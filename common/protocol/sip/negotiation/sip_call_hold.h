@@ -62,11 +62,11 @@ public:
 
     // ---- The peer holds and retrieves
 
-    // True if this offer begins a hold, and doesn't only repeat it.
+    // True if this offer begins a hold by notice, and doesn't only repeat it.
     bool begins_hold(sdp::direction offered) const;
-    bool ends_hold(sdp::direction offered) const {
-        return is_held_by_peer() && offered == sdp::direction::sendrecv;
-    }
+    // True if this offer begins or ends a hold, although the peer has described the same before. It
+    // has done so in an answer, which tells less than an offer.
+    bool is_changed_by_repeated(sdp::direction offered) const;
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     // The peer has described "sendrecv", so an earlier hold of the call layer no longer matters.

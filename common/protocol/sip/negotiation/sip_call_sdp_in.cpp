@@ -152,9 +152,7 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
         if (call_.provider.settings.take_zero_addr_for_hold)
             direction_ = direction::inactive;
     }
-    // If the peer has given the same description in an answer, that has changed no hold.
-    if (modifies() && news_ == news::none && !call_.hold.begins_hold(direction_) &&
-        !call_.hold.ends_hold(direction_))
+    if (modifies() && news_ == news::none && !call_.hold.is_changed_by_repeated(direction_))
         return answer_as_before();
     const bool retrieves_from_silence =
         call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
@@ -234,12 +232,12 @@ bool received_sdp::has_offered_to_listen() const {
 // send. Some phones then still describe what they would like, and others go silent.
 bool received_sdp::tells_no_hold() const {
     const sip_tac_invite* invite = call_.invites.sent();
-    const char* ours = invite ? sip_sdp_of(*invite->request()) : nullptr;
+    if (carrier_ != carrier::success || !modifies() || !invite)
+        return false;
+    const char* ours = sip_sdp_of(*invite->request());
     channels unused;
     const auto offer = ours ? sdp::decode(ours, unused) : std::nullopt;
-    if (carrier_ != carrier::success || !offer)
-        return false;
-    const direction offered = offer->audio_direction();
+    const direction offered = offer ? offer->audio_direction() : direction::sendrecv;
     return offered == direction::inactive ||
            (offered == direction::recvonly && direction_ == direction::inactive);
 }
@@ -267,7 +265,7 @@ void received_sdp::follow_direction() {
     // After the call layer's retrieval, the mode is "sendrecv" even if the peer still holds.
     const bool ends_hold = direction_ == direction::sendrecv &&
                            (call_.state() == sip_call_state::suspended ||
-                            (carrier_ == carrier::request && call_.hold.ends_hold(direction_)));
+                            (carrier_ == carrier::request && call_.hold.is_held_by_peer()));
     if (session_ && direction_ == direction::sendrecv)
         call_.hold.peer_sends_and_receives();
     if (session_ && exchange_.is(peer_must_answer))
