@@ -85,9 +85,9 @@ bool sip_call_hold::begins_hold(direction offered) const {
 }
 
 bool sip_call_hold::is_changed_by_repeated(direction offered) const {
-    if (is_held_by_peer())
-        return offered == direction::sendrecv || begins_hold(offered);
-    return begins_hold(offered) || (offered == direction::inactive && peer_talks_on_hold_);
+    return begins_hold(offered) ||
+           (is_held_by_peer() ? offered == direction::sendrecv
+                              : offered == direction::inactive && peer_talks_on_hold_);
 }
 
 void sip_call_hold::peer_offers(direction offered) {
@@ -103,7 +103,7 @@ void sip_call_hold::peer_offers(direction offered) {
         if (begins_hold(offered))
             peer_holds(peer::holds_by_notice);
         return;
-    case direction::inactive:
+    case direction::inactive: // the call state can show only one hold by request
         return peer_holds(call_.state() == sip_call_state::holding ? peer::holds_by_notice
                                                                    : peer::holds_by_request);
     }
@@ -202,6 +202,7 @@ void sip_call_hold::restore() {
     peer_ = before.what;
     asks_peer_ = before.is_asked;
     offer_retrieves_ = before.offer_retrieves;
+    peer_talks_on_hold_ = before.talks_on_hold;
     follow_change(mode_before);
 }
 

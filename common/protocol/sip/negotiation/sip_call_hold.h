@@ -81,7 +81,7 @@ public:
     bool take_retrieval_by_answer();
 
     // The peer's request may hold or retrieve the call. If it is refused, that doesn't count.
-    void save() { before_ = {peer_, asks_peer_, offer_retrieves_}; }
+    void save() { before_ = {peer_, asks_peer_, offer_retrieves_, peer_talks_on_hold_}; }
     void restore();
 
     // ---- The call layer holds and retrieves
@@ -161,6 +161,7 @@ private:
         peer what = peer::accepts;
         bool is_asked = false;
         bool offer_retrieves = false;
+        bool talks_on_hold = false;
     } before_;
     // The call layer has held the peer. Until the peer describes "sendrecv" after the end of that
     // hold, it may still limit its media.
