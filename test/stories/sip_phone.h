@@ -383,6 +383,10 @@ private:
         }
         ask(in, in.method, in.content);
     }
+    // Varies, also between phones. Otherwise two of them could refuse each other's offers for ever.
+    int pause_before_retry(const call& in) const {
+        return 10 + static_cast<int>((in.peer.cseq * 37 + name_.front() * 31) % 100);
+    }
     void on_answer(call& in, const sip_sent& message, int code) {
         in.peer.join(message);
         sip_extra answer;
@@ -402,7 +406,7 @@ private:
         else if (in.at == stage::calls)
             in.at = stage::over;
         else if (code == 491 || code == 504) // glare, or the third party answered too slowly
-            invite_later(in, in.offers, 10 + static_cast<int>(in.peer.cseq * 37 % 100)); // varies
+            invite_later(in, in.offers, pause_before_retry(in));
         else
             wrong("SIP: new media are refused", name_ + " gets " + message.line());
     }

@@ -48,6 +48,7 @@ private:
     bool has_offered_to_listen() const;
     bool restarts_ice() const;
     bool resumes_music() const;
+    void pass_on_as_retrieved();
     void follow_direction();
     result handle_request();
     result replace_offer();
@@ -257,8 +258,17 @@ bool received_sdp::resumes_music() const {
            !app_.sdp.empty() && has_offered_to_listen();
 }
 
+// A peer that still seems to be on hold offers "recvonly". Passes on "sendrecv", because the other
+// party's answer to "recvonly" would look like a new hold.
+void received_sdp::pass_on_as_retrieved() {
+    if (sip_sdp_text of_held_peer(text_); of_held_peer.let_held_audio_send())
+        text_ = of_held_peer.join();
+}
+
 void received_sdp::follow_direction() {
-    if (call_.hold.retrieves_with_offer() || tells_no_hold())
+    if (call_.hold.retrieves_with_offer())
+        return pass_on_as_retrieved();
+    if (tells_no_hold())
         return;
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
@@ -281,11 +291,8 @@ void received_sdp::follow_direction() {
         call_.hold.peer_answers(direction_);
         return app_.next_version();
     }
-    // A peer that still seems to be on hold offers "recvonly". Pass on "sendrecv", because the
-    // other party's answer to "recvonly" would look like a new hold.
     if (direction_ == direction::recvonly && call_.hold.peer_may_miss_retrieval())
-        if (sip_sdp_text of_held_peer(text_); of_held_peer.let_held_audio_send())
-            text_ = of_held_peer.join();
+        pass_on_as_retrieved();
     const bool other_side_needs_offer = restarts_ice() || resumes_music();
     call_.hold.peer_offers(direction_);
     app_.next_version();

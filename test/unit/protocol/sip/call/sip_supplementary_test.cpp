@@ -710,6 +710,18 @@ TEST(sip_facility,
     }
 }
 
+// Over TCP, that phone doesn't retry after a 491.
+TEST(sip_facility, an_offer_during_the_retrieval_is_passed_on_with_both_directions) {
+    sip_gateway_rig rig({}, {}, sip_protocol::tcp);
+    app_call& app = rig.connect_incoming();
+    app.send_facility(fty_event_remote_hold{});
+    rig.peer_answers("inactive");
+    app.send_facility(fty_event_remote_retrieve{});
+    rig.peer_offers("recvonly", 6100);
+    const packet_list& passed_on = app.last<sig_event_channels>().media.faststart;
+    EXPECT_EQ(direction_of({passed_on.begin()->str()}), "sendrecv");
+}
+
 // The peer has moved its audio when it held the call, so the other side knows of that hold. The
 // holding party has answered "inactive", and a source of music "recvonly".
 TEST(sip_facility, a_source_of_music_gets_an_offer_when_the_held_peer_ends_its_own_hold) {
