@@ -3,7 +3,6 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/trunk/name_dialling.h"
 #include "common/pbx/users/number_plan.h"
@@ -108,15 +107,16 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     return connect_faked_ ? follow_fake_connect(e) : true;
 }
 
-// On a public line, outside parties have their own numbers, without the access code of the PBX. A
-// line without public numbers may lead to another office, whose users dial the way back: through
-// this PBX.
+// A party of a public line has its own number there, without the access code of the PBX. Everybody
+// else is called through this PBX, also a conference room or a user of another office.
 party_number pbx_trunk_call::number_at_line(const party_number& number) const {
     if (config().national_number().empty())
         return number;
     const pbx_user& trunk = trunk_.user();
     const pbx_destination party = trunk.pbx().numbers().find(trunk.node(), number);
-    if (party.rest.empty() || trunk.pbx().peers().is_pbx(*party.object))
+    const auto* line =
+        party ? dynamic_cast<const pbx_trunk_user*>(party.object->pseudo()) : nullptr;
+    if (!line || line->config().national_number().empty() || party.rest.empty())
         return config().extension_to_line(number);
     party_number outside = number;
     outside.strip_digits(number.digit_count() - static_cast<int>(party.rest.size()));

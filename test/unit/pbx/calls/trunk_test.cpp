@@ -229,6 +229,10 @@ TEST(pbx_trunk, a_forwarded_call_has_public_numbers) {
     EXPECT_EQ(mobile->last<fty_event_diverting_leg2>().diverting.number.digits(), "03055520");
     mobile->send(sig_event_conn{.cn = party_number::from_text("0123")});
     EXPECT_EQ(caller->last<sig_event_conn>().cn.digits(), "0123");
+
+    // People behind another gateway are called through the PBX.
+    rig.add_gateway("lab", "6").dial("0123", "612");
+    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "030555612");
 }
 
 TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
