@@ -41,6 +41,9 @@ struct coder_entry {
     uint16_t pt = 0; // RTP payload type
 };
 std::string coder_entry_text(const coder_entry& entry);
+constexpr bool entry_has_port(const coder_entry& entry) { // false for a closed stream
+    return entry.port || entry.multicast_port;
+}
 
 enum class candidate_type : uint8_t { host, srflx, prflx, relay };
 

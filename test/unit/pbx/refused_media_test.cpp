@@ -196,12 +196,14 @@ TEST(refused_media, an_h323_phone_keeps_its_earlier_media) {
     for (const h323_phone_kind& kind : h323_phone_kinds)
         for (const bool has_fax : {false, true}) {
             SCOPED_TRACE(kind.name);
-            const uint16_t after_fax = has_fax ? 6020 : 6000;
+            const uint16_t to_fax = has_fax ? 6020 : 6000, to_next_fax = has_fax ? 6030 : 6000;
             EXPECT_EQ(ports_after({"m=audio 6010 RTP/AVP 18", "m=audio 0 RTP/AVP 8",
+                                   "m=audio 0 RTP/AVP 8;m=video 6010 RTP/AVP 31",
                                    "m=audio 0 RTP/AVP 8;m=image 6020 udptl t38",
-                                   "m=audio 6030 RTP/AVP 8"},
+                                   "m=image 6030 udptl t38;m=audio 0 RTP/AVP 8",
+                                   "m=audio 6040 RTP/AVP 8"},
                                   kind, has_fax),
-                      (std::vector<uint16_t>{6000, 6000, after_fax, 6030}));
+                      (std::vector<uint16_t>{6000, 6000, 6000, to_fax, to_next_fax, 6040}));
         }
 }
 

@@ -36,11 +36,32 @@ h323_media_message h323_channel::local_channels(call_media user) {
     return complete_message(std::move(message));
 }
 
+// A SIP phone on the other leg still lists its audio when it closes it, for example to switch to
+// fax. H.323 has no calls without audio or fax, so returns false if neither is left.
+bool h323_channel::drop_closed_audio(call_media& user) const {
+    if (user.command != channels_command::proposal || local_.mode() != media_mode::remote ||
+        session_.where() == phase::paused)
+        return true;
+    constexpr uint64_t audio = audio_coders | coder_bit(coder::dtmf);
+    channels offer = local_.read(user.channels);
+    const auto dropped = std::erase_if(offer.coders, [](const coder_entry& entry) {
+        return !entry_has_port(entry) && coder_bit(entry.coder) & audio;
+    });
+    if (!dropped)
+        return true;
+    user.channels = offer.encode();
+    return std::ranges::any_of(offer.coders, [](const coder_entry& entry) {
+        return entry_has_port(entry) && coder_bit(entry.coder) & (audio | t38_coders);
+    });
+}
+
 h323_media_message h323_channel::user_channels_command(call_media user) {
     owes_offer_ = user.command == channels_command::request;
     if (state_ == state::init)
         return local_channels(std::move(user));
-    if (session_.uses_efc() || local_.is_transit()) {
+    if (!drop_closed_audio(user)) {
+        call_.deliver(sig_event_channels{running_.refusal()});
+    } else if (session_.uses_efc() || local_.is_transit()) {
         fast_connect_.command(user);
     } else if (state_ == state::agreeing && !follow_other_leg(user)) {
         session_.adopt_late_capabilities(user.channels);

@@ -91,8 +91,8 @@ static bool proposes_key(const fast_start_rules& rules, key_owner whose) {
 packet_list make_proposal(const channels& descriptor, const packet_list& from_call_layer,
                           const fast_start_rules& rules) {
     channels own = descriptor;
-    // A SIP peer that switches to fax may list its closed audio first.
-    own.coders.erase(own.coders.begin(), std::ranges::find_if(own.coders, has_port));
+    if (own.coders.empty() || !entry_has_port(own.coders.front()))
+        return {};
     element_list out(rules);
     uint64_t coders = 0;
     for (const coder_entry& entry : own.coders) {

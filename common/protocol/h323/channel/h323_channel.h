@@ -119,6 +119,7 @@ private:
     void unpause_start(channel_event_unpause_start& e);
     void unpause_done(channel_event_unpause_done& e);
     void adopt_descriptor(const packet& descriptor);
+    bool drop_closed_audio(call_media& user) const;
     bool follow_other_leg(const call_media& user); // false if there are no new media
     bool follow_answer(const call_media& user);    // false if there are no new media
     void seek_offer();                       // does nothing unless the other leg waits for one

@@ -43,10 +43,6 @@ struct media_selection {
     channels descriptor(channels_type type, const channels* peer) const;
 };
 
-constexpr bool has_port(const coder_entry& entry) {
-    return entry.port || entry.multicast_port;
-}
-
 // Whether the entries of two descriptors can carry one stream.
 bool entries_match(const channels& own, const coder_entry& own_entry, const channels& peer,
                    const coder_entry& peer_entry);

@@ -122,20 +122,14 @@ bool h323_channel::follow_other_leg(const call_media& user) {
         call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
         return true;
     }
-    channels descriptor = local_.read(user.channels);
+    const channels descriptor = local_.read(user.channels);
     if (descriptor.coders.empty() || !(answers || user.command == proposal))
         return false;
-    // An offer of fax also lists audio, but the SIP phone accepts only fax as the answer.
-    const auto first_open = std::ranges::find_if(descriptor.coders, has_port);
-    if (!answers && first_open != descriptor.coders.end() && is_fax(first_open->coder))
-        std::erase_if(descriptor.coders, [](const coder_entry& e) { return !is_fax(e.coder); });
     if (pauses || keeps_channels_for(descriptor)) {
         keep_channels(user.channels);
         if (!answers && !opens)
             call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
-    } else if (answers) {
-        move_to(user.channels);
-    } else if (std::ranges::none_of(descriptor.coders, has_port) || !move_to(descriptor.encode())) {
+    } else if (!move_to(user.channels) && !answers) {
         call_.deliver(sig_event_channels{running_.refusal()});
     }
     return true;

@@ -8,10 +8,6 @@ bool entry_has_address(const coder_entry& entry) {
     return !ip_addr_is_any(entry.addr) || !ip_addr_is_any(entry.multicast_addr);
 }
 
-bool entry_has_port(const coder_entry& entry) {
-    return entry.port || entry.multicast_port;
-}
-
 bool entries_share_address(const coder_entry& a, const coder_entry& b) {
     return a.addr == b.addr && a.port == b.port;
 }

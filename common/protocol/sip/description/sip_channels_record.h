@@ -28,7 +28,6 @@ inline bool entry_is_srtp(const coder_entry& entry) {
     return entry.flags & coder_entry::srtp;
 }
 bool entry_has_address(const coder_entry& entry); // true for a unicast or multicast address
-bool entry_has_port(const coder_entry& entry);
 // Compares addresses and ports.
 bool entries_share_address(const coder_entry& a, const coder_entry& b);
 // True for the same codec, and for variants that understand each other.
