@@ -247,6 +247,11 @@ bool user_completions::are_concerned(const routed_setup& routed) {
            });
 }
 
+bool user_completions::has_request_of(const pbx_connector_api& caller) const {
+    return std::ranges::any_of(monitors_,
+                               [&](const auto& monitor) { return monitor->is_of(caller); });
+}
+
 route_result user_completions::handle_call(pbx_connector_api& caller, const routed_setup& routed) {
     if (user_.ending())
         return route_result::refused(cause_subscriber_absent);

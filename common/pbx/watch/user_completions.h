@@ -23,6 +23,7 @@ public:
     // then handles it. Other calls are for the user's phones.
     static bool are_concerned(const routed_setup& routed);
     route_result handle_call(pbx_connector_api& caller, const routed_setup& routed);
+    bool has_request_of(const pbx_connector_api& caller) const;
     void check_availability(); // the user's calls have changed
     void end();
 

@@ -79,6 +79,17 @@ TEST(pbx_completion, watches_the_party_to_whom_the_user_forwards_calls) {
     EXPECT_EQ(request->last<fty_event_cc_exec_possible>().party_b.number.digits(), "20");
 }
 
+TEST(pbx_completion, can_be_cancelled_after_the_user_has_forwarded_calls) {
+    completion_office rig;
+    const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
+    rig.ask("20", false, keeps_call::no)->hang_up();
+    rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='30'/></cd>"});
+    const event cancel = fty_event_cc_cancel{.call_id = rig.id, .short_form = true};
+    EXPECT_EQ(rig.anna.request("20", cancel.clone())->cause(), cause_normal);
+    EXPECT_EQ(rig.anna.request("20", cancel.clone())->cause(), cause_facility_rejected);
+    rig.expect_no_completion_left();
+}
+
 TEST(pbx_completion, ends_when_cancelled_or_when_the_number_is_changed_or_deleted) {
     completion_office rig;
     const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
