@@ -145,6 +145,8 @@ void pbx_mobility_call::on_mobile_event(event& e) {
 // The mobile's network holds and retrieves the call. The party may already have learnt of the hold
 // from the mobile's media.
 void pbx_mobility_call::pass_hold_notices(const std::vector<event>& told) {
+    if (std::exchange(passes_notices_, true))
+        return; // transfers have joined calls to mobiles in a circle
     for (const event& each : told) {
         pbx_mobility_local* line = lines_.active();
         pbx_connector_api* party = line ? line->links().peer() : nullptr;
@@ -154,6 +156,7 @@ void pbx_mobility_call::pass_hold_notices(const std::vector<event>& told) {
         party->xmit_fty(each.clone());
         line->state().set_flag(call_flag::holding, holds);
     }
+    passes_notices_ = false;
 }
 
 void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
