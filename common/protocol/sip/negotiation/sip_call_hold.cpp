@@ -75,9 +75,9 @@ void sip_call_hold::follow_change(direction before) {
 // While the holding party's media are closed, "recvonly" is answered with "inactive". The held peer
 // may then offer the same.
 bool sip_call_hold::limits_media_on_hold() const {
-    return !peer_talks_on_hold_ &&
-           (call_.state() == sip_call_state::holding ||
-            (peer_ == peer::only_listens && call_.app_media.has_closed_media()));
+    return call_.state() == sip_call_state::holding
+               ? peer_ != peer::talks
+               : peer_ == peer::only_listens && call_.app_media.has_closed_media();
 }
 
 bool sip_call_hold::begins_hold(direction offered) const {
@@ -87,13 +87,12 @@ bool sip_call_hold::begins_hold(direction offered) const {
 bool sip_call_hold::is_changed_by_repeated(direction offered) const {
     return begins_hold(offered) ||
            (is_held_by_peer() ? offered == direction::sendrecv
-                              : offered == direction::inactive && peer_talks_on_hold_);
+                              : offered == direction::inactive && peer_ == peer::talks);
 }
 
 void sip_call_hold::peer_offers(direction offered) {
     if (offered == direction::inactive && limits_media_on_hold())
         return;
-    peer_talks_on_hold_ = offered == direction::sendrecv;
     switch (offered) {
     case direction::sendrecv:
         return peer_offers_to_talk();
@@ -160,9 +159,10 @@ void sip_call_hold::peer_offers_to_talk() {
         return;
     const peer before = peer_;
     report_retrieval();
-    const bool keeps_our_hold = before == peer::holds_by_request ||
-                                call_.app_media.has_closed_media_to_hold() ||
-                                sip_has_paused_media(call_);
+    const bool keeps_our_hold =
+        app_holds() == hold::by_notice &&
+        (before == peer::holds_by_request || call_.app_media.has_closed_media_to_hold() ||
+         sip_has_paused_media(call_));
     peer_does(keeps_our_hold ? peer::accepts : peer::talks);
     if (before == peer::holds_by_notice)
         call_.report_facility(fty_event_retrieve_notify{});
@@ -202,7 +202,6 @@ void sip_call_hold::restore() {
     peer_ = before.what;
     asks_peer_ = before.is_asked;
     offer_retrieves_ = before.offer_retrieves;
-    peer_talks_on_hold_ = before.talks_on_hold;
     follow_change(mode_before);
 }
 
@@ -230,7 +229,6 @@ void sip_call_hold::on_facility(const event& facility) {
     }
     if (app_ != hold::no) {
         peer_was_held_ = true;
-        peer_talks_on_hold_ = false;
         asks_peer_ = false;
         offer_retrieves_ = false;
     }

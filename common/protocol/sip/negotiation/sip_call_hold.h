@@ -81,7 +81,7 @@ public:
     bool take_retrieval_by_answer();
 
     // The peer's request may hold or retrieve the call. If it is refused, that doesn't count.
-    void save() { before_ = {peer_, asks_peer_, offer_retrieves_, peer_talks_on_hold_}; }
+    void save() { before_ = {peer_, asks_peer_, offer_retrieves_}; }
     void restore();
 
     // ---- The call layer holds and retrieves
@@ -161,14 +161,10 @@ private:
         peer what = peer::accepts;
         bool is_asked = false;
         bool offer_retrieves = false;
-        bool talks_on_hold = false;
     } before_;
     // The call layer has held the peer. Until the peer describes "sendrecv" after the end of that
     // hold, it may still limit its media.
     bool peer_was_held_ = false;
-    // The peer has offered "sendrecv" since the call layer's last hold, so it isn't limiting its
-    // media. If it offers "inactive" now, it holds the call.
-    bool peer_talks_on_hold_ = false;
     notice hold_notice_ = notice::none;
     bool offer_retrieves_ = false;
 };
