@@ -44,6 +44,7 @@ public:
     // The direction as if the peer didn't hold the call.
     sdp::direction mode_of_own_hold() const;
     bool is_held_by_peer() const { return is_hold(peer_); }
+    bool holds_peer() const { return app_holds() != hold::no; } // the call layer does
     // Both parties have closed their media, so an offer of the peer is answered without the other.
     bool is_mutual() const {
         return peer_ == peer::holds_by_request && app_holds() == hold::by_request;

@@ -2,7 +2,6 @@
 #include "common/protocol/sip/negotiation/sip_call_sdp.h"
 
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/dialog/sip_message_data.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -44,8 +43,10 @@ private:
     void answer_inactive();
     result answer_as_before();
 
-    bool tells_no_hold() const;
+    direction offered_direction() const;
     bool has_offered_to_listen() const;
+    bool answers_silence() const;
+    bool may_fall_silent() const;
     bool restarts_ice() const;
     bool resumes_music() const;
     void pass_on_as_retrieved();
@@ -219,28 +220,35 @@ received_sdp::result received_sdp::answer_as_before() {
     return result::no_change;
 }
 
-// The call layer's own SDP text may have another direction than the call.
-bool received_sdp::has_offered_to_listen() const {
-    direction offered = call_.hold.mode();
+// The direction of our last offer. The call layer's own SDP text may have another one than the
+// call.
+direction received_sdp::offered_direction() const {
     channels unused;
     if (reason_ == sip_reinvite_reason::modification && !app_.sdp.empty())
         if (const auto of_app = sdp::decode(app_.sdp.view(), unused))
-            offered = of_app->audio_direction();
+            return of_app->audio_direction();
+    return call_.hold.mode();
+}
+
+bool received_sdp::has_offered_to_listen() const {
+    const direction offered = offered_direction();
     return offered == direction::sendrecv || offered == direction::recvonly;
 }
 
-// True if the answer can neither hold nor retrieve the call, because our INVITE hasn't offered to
-// send. Some phones then still describe what they would like, and others go silent.
-bool received_sdp::tells_no_hold() const {
-    const sip_tac_invite* invite = call_.invites.sent();
-    if (carrier_ != carrier::success || !modifies() || !invite)
+// True if our re-INVITE has offered "inactive". Some phones then answer with the direction that
+// they would like, which neither holds nor retrieves the call.
+bool received_sdp::answers_silence() const {
+    return carrier_ == carrier::success && modifies() && offered_direction() == direction::inactive;
+}
+
+// True if the peer may answer "inactive" without holding the call, because our offer is that of a
+// party that holds the call or is on hold. If only the peer holds the call, it closes its media.
+bool received_sdp::may_fall_silent() const {
+    if (call_.state() != sip_call_state::connected)
         return false;
-    const char* ours = sip_sdp_of(*invite->request());
-    channels unused;
-    const auto offer = ours ? sdp::decode(ours, unused) : std::nullopt;
-    const direction offered = offer ? offer->audio_direction() : direction::sendrecv;
-    return offered == direction::inactive ||
-           (offered == direction::recvonly && direction_ == direction::inactive);
+    const bool only_peer_holds = call_.hold.is_held_by_peer() && !call_.hold.holds_peer();
+    const direction offered = offered_direction();
+    return offered == direction::recvonly ? !only_peer_holds : offered != direction::sendrecv;
 }
 
 // True if both sides use ICE, and the peer has new credentials, which the other leg must learn.
@@ -254,8 +262,8 @@ bool received_sdp::restarts_ice() const {
 // facility goes to the holding party, which doesn't offer to listen.
 bool received_sdp::resumes_music() const {
     return direction_ == direction::sendrecv && call_.hold.is_held_by_peer() &&
-           descriptions_.agreed_on_hold && call_.hold.mode_of_own_hold() != direction::sendrecv &&
-           !app_.sdp.empty() && has_offered_to_listen();
+           descriptions_.agreed_on_hold && call_.hold.holds_peer() && !app_.sdp.empty() &&
+           has_offered_to_listen();
 }
 
 // A peer that still seems to be on hold offers "recvonly". Passes on "sendrecv", because the other
@@ -268,7 +276,7 @@ void received_sdp::pass_on_as_retrieved() {
 void received_sdp::follow_direction() {
     if (call_.hold.retrieves_with_offer())
         return pass_on_as_retrieved();
-    if (tells_no_hold())
+    if (answers_silence())
         return;
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
@@ -285,9 +293,8 @@ void received_sdp::follow_direction() {
     if (direction_ == mode && !both_listen && !ends_hold && !begins_hold)
         return;
     if (exchange_.is(peer_must_answer)) {
-        if (direction_ == direction::inactive && !has_offered_to_listen() &&
-            call_.state() == sip_call_state::connected)
-            return; // a held peer may answer "inactive"
+        if (direction_ == direction::inactive && may_fall_silent())
+            return;
         call_.hold.peer_answers(direction_);
         return app_.next_version();
     }

@@ -611,9 +611,9 @@ TEST(sip_facility, a_retrieval_asks_a_peer_with_inactive_media_whether_it_holds)
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
 }
 
-// Some phones describe what they would like even if our offer is "inactive", and others go silent
-// if it is "recvonly". The same description counts if it comes as an offer.
-TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send) {
+// Some phones on hold describe what they would like even if our offer is "inactive", and others
+// fall silent. The same description counts if it comes as an offer.
+TEST(sip_facility, answers_of_a_peer_on_hold_neither_hold_nor_retrieve) {
     const std::string retrieves = "SIG_FACILITY(FTY_REMOTE_RETRIEVE)";
     const struct {
         const char *held, *answered;
@@ -636,6 +636,16 @@ TEST(sip_facility, an_answer_holds_and_retrieves_only_if_we_have_offered_to_send
         rig.request("INVITE", description);
         EXPECT_EQ(rig.app.received(), events) << answered;
     }
+}
+
+TEST(sip_facility, a_holding_peer_can_close_its_media_in_an_answer) {
+    talking_rig rig;
+    rig.peer_offers("sendonly");
+    rig.request("ACK");
+    rig.app.send_media(app_media(proposal, 4002));
+    std::ignore = rig.app.received();
+    rig.peer_answers("inactive");
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_CHANNELS");
 }
 
 TEST(sip_facility, a_peer_on_hold_can_hold_by_the_offer_that_it_is_asked_for) {
