@@ -27,10 +27,10 @@ void sip_answer_deadline::await(due when) {
     call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
                early ? "early " : "");
     const sip_tac_invite* invite = call_.invites.sent();
-    const bool sends_ack = call_.state() == sip_call_state::connected && invite;
-    const bool connects = sends_ack && invite->reason == sip_reinvite_reason::call_setup;
+    const bool connects = invite && invite->reason == sip_reinvite_reason::call_setup &&
+                          call_.state() == sip_call_state::connected;
     timer_.start(connects || when == due::retrieval ? ack_ticks : response_ticks);
-    may_prolong_ = sends_ack && !connects && sip_awaits_ack(*invite);
+    may_prolong_ = invite && !connects && sip_awaits_ack(*invite);
     due_ = true;
     early_ = early;
 }

@@ -749,14 +749,23 @@ TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
 // The answer comes from another phone, which may take three seconds. If the ACK didn't wait for it,
 // both phones would get re-INVITEs again and again.
 TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_outgoing();
-    app.send_media(media_of("", request));
-    rig.peer_answers("", 6100);
-    rig.pass(3 * ticks_per_second);
-    app.send_media(media_of("G711A", select));
-    EXPECT_EQ(rig.sent(), "INVITE ACK");
-    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
+    for (const bool is_on_hold : {false, true}) {
+        SCOPED_TRACE(is_on_hold);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_outgoing();
+        if (is_on_hold) {
+            app.send_facility(fty_event_remote_hold{});
+            rig.peer_answers("recvonly");
+            std::ignore = rig.sent();
+        }
+        app.send_media(media_of("", request));
+        rig.peer_answers("", 6100);
+        rig.pass(3 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "INVITE");
+        app.send_media(media_of("G711A", select));
+        EXPECT_EQ(rig.sent(), "ACK");
+        EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
+    }
 }
 
 TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
