@@ -21,6 +21,8 @@ public:
     void note(str::view peers_description, const sdp::session& session, const channels& record,
               directions count);
 
+    size_t count() const { return streams_.size(); }
+
     enum class source : uint8_t {
         record,     // our own SDP text, which can't answer media that are unknown here
         other_side, // SDP text of the other leg, which may have more or fewer streams

@@ -17,8 +17,8 @@ public:
     // Reads SDP from the peer. `came_in` is the kind of message that had it. Defined in
     // sip_call_sdp_in.cpp.
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
-    // Reads only the streams of an answer that doesn't count. Our next offers must have them, too.
-    void note_streams(const char* description);
+    // Notes the streams that an ignored answer has added. Our next offers must have them, too.
+    void note_added_streams(const char* description);
 
     // All our SDP comes from describe(), which has three sources:
     enum class source : uint8_t {

@@ -476,9 +476,10 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
     return outcome;
 }
 
-void sip_call_sdp::note_streams(const char* description) {
+void sip_call_sdp::note_added_streams(const char* description) {
     channels record;
-    if (const auto session = sdp::decode(description, record))
+    const auto session = sdp::decode(description, record);
+    if (session && session->sections.size() > descriptions_.streams.count())
         descriptions_.streams.note(description, *session, record,
                                    sip_session_streams::directions::followed);
 }

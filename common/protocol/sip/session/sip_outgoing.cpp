@@ -155,7 +155,7 @@ static void read_final_media(sip_call& call, sip_reinvite_reason reason, const S
     if (!negotiates_media(reason)) {
         client.note_function("recv_connect", "Ignore SDP ...");
         if (const char* sdp = sip_sdp_of(ok); sdp && reason == sip_reinvite_reason::obsolete)
-            call.sdp.note_streams(sdp);
+            call.sdp.note_added_streams(sdp);
         return call.media.abandon_exchange();
     }
     if (const char* sdp = sip_sdp_of(ok)) {
