@@ -45,6 +45,10 @@ public:
 
     bool add_digits(sig_event_info& info); // true: the called legs need the digits, too
     void called_leg_proceeds(const pbx_connector_api& called_leg);
+    void called_leg_sends_tone(const pbx_connector_api& called_leg) {
+        if (!reply_timers_.contains(called_leg.id()))
+            called_leg_proceeds(called_leg);
+    }
     // The caller's phone gets a name with the ringing, and shows it until it gets another one.
     void caller_sees_name(const pbx_connector_api& of) {
         named_leg_ = of.id();

@@ -76,11 +76,18 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
         attempt->called_leg_proceeds(leg);
+    // A SIP endpoint that sends its own ringing tone may send no alert.
+    const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
+    if (e.is<sig_event_progress>() && is_in_band(e)) {
+        if (from_phone && leg.state().code() < call_state::alerting)
+            leg.state().set_call_state(call_message::x_alert);
+        if (attempt)
+            attempt->called_leg_sends_tone(leg);
+    }
     if (caller.state().was_connected())
         return;
 
     call_media& media = *sig_media_of(e);
-    const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
     // Every phone sends these two messages, so they are no progress for the caller. Keep only their
     // media.
     if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()) {

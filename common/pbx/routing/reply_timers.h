@@ -16,6 +16,7 @@ public:
     // `leg` is the id of the called leg. Starts its time, or starts it again.
     void start_for_phone(uint32_t leg, uint32_t ticks);
     void start_for_fork(uint32_t leg, uint32_t ticks);
+    bool contains(uint32_t leg) const { return timers_.contains(leg); }
     void leg_failed(uint32_t leg);
     void stop();
 

@@ -66,6 +66,34 @@ TEST(pbx_pickup, a_phone_that_takes_over_a_call_gets_no_name_of_a_withheld_calle
     EXPECT_FALSE(carol->last<sig_event_conn>().cn_name);
 }
 
+// A SIP phone may send its own ringing tone in a 183, and no 180.
+TEST(pbx_pickup, phone_that_sends_its_own_ringing_tone_rings) {
+    for (const bool outside_line : {false, true}) {
+        office rig;
+        const pbx_phone line = rig.add_gateway();
+        rig.put_user("bob", "20",
+                     {"<user cfnr='5'/>", "<cd type='cfnr'><ep e164='30'/></cd>",
+                      "<allow name='carol' dialog='true' ids='true'/>",
+                      outside_line ? "<fork e164='0171'/>" : "<user/>"});
+        if (outside_line)
+            rig.stack().unregister(rig.bob.reference);
+        const fake_call_ptr anna = rig.anna.dial("20");
+        const fake_call_ptr called = (outside_line ? line : rig.bob).call();
+        ASSERT_TRUE(called);
+        called->send(sig_event_progress{.in_band_info = true});
+        EXPECT_EQ(anna->received(), "SIG_PROGRESS");
+        if (!outside_line) {
+            EXPECT_TRUE(rig.leg_of("bob").state().is_ringing());
+            EXPECT_TRUE(find_pickup(rig.user("carol"), {.at = sig_party::from_text("20")}));
+        }
+        rig.wait(4);
+        called->send(sig_event_progress{.in_band_info = true});
+        EXPECT_FALSE(rig.carol.call());
+        rig.wait(1);
+        EXPECT_TRUE(rig.carol.call());
+    }
+}
+
 // Bob's phone names its user when it rings, and Carol's never does.
 TEST(pbx_pickup, the_caller_sees_the_name_of_the_party_that_answers) {
     for (const bool picks_up : {false, true}) {
