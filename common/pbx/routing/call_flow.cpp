@@ -110,15 +110,6 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
 
 // ---- The answer
 
-// True if the user gets the caller back, after a failed transfer or by retrieving a parked call,
-// and has withheld the number from the caller before.
-static bool withheld_number_before(const pbx_connector_api& leg, const pbx_connector_api& caller) {
-    if (const pbx_transfering* transfer = pbx_transfering::of(caller))
-        return transfer->withholds_number_of(leg.user());
-    const pbx_connector_api* former = caller.links().peer();
-    return former && former->user() == leg.user() && former->parties().own.number.is_restricted();
-}
-
 // True if the caller has dialled a user or an outside line other than the one that answers. At
 // another PBX, anybody may answer.
 static bool answers_for_another(const pbx_connector_api& leg, const pbx_connector_api& caller) {
@@ -280,6 +271,13 @@ void called_leg_ends(pbx_connector_api& leg, pbx_connector_api& caller, sig_even
 
 bool still_rings(const pbx_connector_api& caller) {
     return !std::ranges::all_of(caller.links().called_legs(), &pbx_connector_api::released);
+}
+
+bool withheld_number_before(const pbx_connector_api& leg, const pbx_connector_api& caller) {
+    if (const pbx_transfering* transfer = pbx_transfering::of(caller))
+        return transfer->withholds_number_of(leg.user());
+    const pbx_connector_api* former = caller.links().peer();
+    return former && former->user() == leg.user() && former->parties().own.number.is_restricted();
 }
 
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {

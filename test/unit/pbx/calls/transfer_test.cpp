@@ -554,6 +554,22 @@ TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
+TEST(pbx_transfer, a_user_called_back_with_a_withheld_number_is_not_named_to_a_new_party) {
+    office rig;
+    const pbx_phone dave = rig.add_phone("dave", "40");
+    const fake_call_ptr anna = rig.anna.dial("20", "R"), bob = rig.bob.call();
+    bob->answer();
+    anna->transfer_to("30");
+    anna->hang_up();
+    rig.carol.call()->hang_up(cause_user_busy);
+    const fake_call_ptr again = rig.anna.call();
+    const auto [to_dave, at_dave] = rig.connect(rig.bob, "40", dave);
+    to_dave->transfer_to(*bob);
+    again->answer();
+    EXPECT_TRUE(at_dave->reconnected_with(*again));
+    EXPECT_EQ(at_dave->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
 TEST(pbx_transfer, from_one_outside_line_to_another_may_be_forbidden) {
     office rig("/no-ext-transfer");
     const pbx_phone line = rig.add_gateway();
