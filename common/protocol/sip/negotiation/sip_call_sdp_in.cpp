@@ -31,6 +31,9 @@ public:
 
 private:
     bool modifies() const { return reason_ != sip_reinvite_reason::call_setup; }
+    bool is_offer() const {
+        return carrier_ == carrier::request || exchange_.is(peer_must_offer);
+    }
     bool decode(const char* description);
     bool app_knows_media() const;
     bool is_request_for_renegotiation() const;
@@ -238,7 +241,8 @@ bool received_sdp::has_offered_to_listen() const {
 // True if our re-INVITE has offered "inactive". Some phones then answer with the direction that
 // they would like, which neither holds nor retrieves the call.
 bool received_sdp::answers_silence() const {
-    return carrier_ == carrier::success && modifies() && offered_direction() == direction::inactive;
+    return carrier_ == carrier::success && !is_offer() && modifies() &&
+           offered_direction() == direction::inactive;
 }
 
 // True if the peer may answer "inactive" without holding the call, because our offer is that of a
@@ -288,8 +292,7 @@ void received_sdp::follow_direction() {
         call_.hold.peer_sends_and_receives();
     if (session_ && exchange_.is(peer_must_answer))
         call_.hold.peer_answers_new_party();
-    const bool is_offer = carrier_ == carrier::request || exchange_.is(peer_must_offer);
-    const bool begins_hold = is_offer && call_.hold.begins_hold(direction_);
+    const bool begins_hold = is_offer() && call_.hold.begins_hold(direction_);
     if (direction_ == mode && !both_listen && !ends_hold && !begins_hold)
         return;
     if (exchange_.is(peer_must_answer)) {

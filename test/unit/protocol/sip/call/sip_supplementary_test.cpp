@@ -658,6 +658,16 @@ TEST(sip_facility, a_peer_on_hold_can_hold_by_the_offer_that_it_is_asked_for) {
     EXPECT_TRUE(str::contains(rig.app.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"));
 }
 
+TEST(sip_facility, a_holding_peer_can_retrieve_by_the_offer_that_it_is_asked_for) {
+    talking_rig rig;
+    rig.peer_offers("inactive");
+    rig.request("ACK");
+    rig.app.send_media({.command = request});
+    std::ignore = rig.app.received();
+    rig.peer_answers();
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS");
+}
+
 // The other party holds, too, and plays music to the peer.
 TEST(sip_facility, a_peer_that_held_with_inactive_can_answer_with_sendonly) {
     talking_rig rig;
