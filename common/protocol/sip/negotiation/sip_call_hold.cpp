@@ -80,14 +80,14 @@ bool sip_call_hold::limits_media_on_hold() const {
                : peer_ == peer::only_listens && call_.app_media.has_closed_media();
 }
 
-bool sip_call_hold::begins_hold(direction offered) const {
+bool sip_call_hold::begins_hold_by_notice(direction offered) const {
     return offered == direction::sendonly && (peer_ != peer::holds_by_notice || asks_peer_);
 }
 
-bool sip_call_hold::is_changed_by_repeated(direction offered) const {
-    return begins_hold(offered) ||
-           (is_held_by_peer() ? offered == direction::sendrecv
-                              : offered == direction::inactive && peer_ == peer::talks);
+bool sip_call_hold::is_changed_by(direction offered) const {
+    const bool listens = offered == direction::sendrecv || offered == direction::recvonly;
+    return begins_hold_by_notice(offered) ||
+           (is_held_by_peer() ? listens : offered == direction::inactive && peer_ == peer::talks);
 }
 
 void sip_call_hold::peer_offers(direction offered) {
@@ -99,7 +99,7 @@ void sip_call_hold::peer_offers(direction offered) {
     case direction::recvonly:
         return held_peer_retrieves();
     case direction::sendonly:
-        if (begins_hold(offered))
+        if (begins_hold_by_notice(offered))
             peer_holds(peer::holds_by_notice);
         return;
     case direction::inactive: // the call state can show only one hold by request

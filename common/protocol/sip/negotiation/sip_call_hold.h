@@ -63,11 +63,9 @@ public:
 
     // ---- The peer holds and retrieves
 
-    // True if this offer begins a hold by notice, and doesn't only repeat it.
-    bool begins_hold(sdp::direction offered) const;
-    // True if this offer begins or ends a hold, although the peer has described the same before. It
-    // has done so in an answer, which tells less than an offer.
-    bool is_changed_by_repeated(sdp::direction offered) const;
+    // True if this offer begins or ends a hold. It may do so even if the peer has described the
+    // same before in an answer, which tells less than an offer.
+    bool is_changed_by(sdp::direction offered) const;
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     // The peer has described "sendrecv", so an earlier hold of the call layer no longer matters.
@@ -140,6 +138,7 @@ private:
     };
     static bool is_hold(peer what) { return what >= peer::holds_by_notice; }
     bool limits_media_on_hold() const; // so its offer of "inactive" is no hold
+    bool begins_hold_by_notice(sdp::direction offered) const; // and doesn't only repeat it
 
     hold app_holds() const { return with_pause(has_new_party_ ? hold::no : app_); }
     hold with_pause(hold by_other_party) const;

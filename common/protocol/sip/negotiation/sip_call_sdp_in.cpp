@@ -31,9 +31,7 @@ public:
 
 private:
     bool modifies() const { return reason_ != sip_reinvite_reason::call_setup; }
-    bool is_offer() const {
-        return carrier_ == carrier::request || exchange_.is(peer_must_offer);
-    }
+    bool is_offer() const { return carrier_ == carrier::request || exchange_.is(peer_must_offer); }
     bool decode(const char* description);
     bool app_knows_media() const;
     bool is_request_for_renegotiation() const;
@@ -157,7 +155,7 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
         if (call_.provider.settings.take_zero_addr_for_hold)
             direction_ = direction::inactive;
     }
-    if (modifies() && news_ == news::none && !call_.hold.is_changed_by_repeated(direction_))
+    if (modifies() && news_ == news::none && !call_.hold.is_changed_by(direction_))
         return answer_as_before();
     const bool retrieves_from_silence =
         call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
@@ -282,18 +280,15 @@ void received_sdp::follow_direction() {
         return pass_on_as_retrieved();
     if (answers_silence())
         return;
-    const direction mode = call_.hold.mode();
-    const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
-    // After the call layer's retrieval, the mode is "sendrecv" even if the peer still holds.
-    const bool ends_hold = direction_ == direction::sendrecv &&
-                           (call_.state() == sip_call_state::suspended ||
-                            (carrier_ == carrier::request && call_.hold.is_held_by_peer()));
     if (session_ && direction_ == direction::sendrecv)
         call_.hold.peer_sends_and_receives();
     if (session_ && exchange_.is(peer_must_answer))
         call_.hold.peer_answers_new_party();
-    const bool begins_hold = is_offer() && call_.hold.begins_hold(direction_);
-    if (direction_ == mode && !both_listen && !ends_hold && !begins_hold)
+    // After the call layer's retrieval, the mode is "sendrecv" even if the peer still holds.
+    const bool changes_hold = is_offer() ? call_.hold.is_changed_by(direction_)
+                                         : direction_ == direction::sendrecv &&
+                                               call_.state() == sip_call_state::suspended;
+    if (direction_ == call_.hold.mode() && !changes_hold)
         return;
     if (exchange_.is(peer_must_answer)) {
         if (direction_ == direction::inactive && may_fall_silent())
