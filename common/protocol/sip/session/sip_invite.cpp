@@ -81,6 +81,8 @@ void received_invite::invite_for_existing_call(sip_call& call) {
 
     if (open.sent())
         reject_crossed_reinvite(open);
+    else if (call.outgoing && !call.was_connected())
+        reject(481); // our first INVITE waits for digits, so there is no dialog yet
     else if (open.modifying() || open.update())
         refuse_for_now(call);
     else if (!open.opening())
