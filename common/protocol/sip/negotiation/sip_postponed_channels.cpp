@@ -8,7 +8,8 @@
 namespace tarv_os {
 
 // The postponed channels have the same port as the answer, but an older key and older ICE
-// credentials. The answer may refuse the first of several streams.
+// credentials. The answer may refuse the first of several streams, and has no address if it comes
+// from a phone that holds the call or is on hold.
 void sip_postponed_channels::drop_if_answered(const channels& answer) {
     if (has_assumed_answer())
         return drop();
@@ -17,7 +18,8 @@ void sip_postponed_channels::drop_if_answered(const channels& answer) {
         return;
     const channels earlier = channels::decode(given_->channels);
     if (std::ranges::any_of(earlier.coders, [&](const coder_entry& entry) {
-            return entry.coder == open->coder && entries_share_address(entry, *open);
+            return entry.coder == open->coder && entry.port == open->port &&
+                   (entry.addr == open->addr || !entry_has_address(*open));
         }))
         drop();
 }

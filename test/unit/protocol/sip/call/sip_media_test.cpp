@@ -714,16 +714,20 @@ TEST(sip_media, a_refused_audio_stream_is_left_out_as_a_whole) {
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
 }
 
-// The phone on the other leg has a new key in each description.
+// The phone on the other leg has a new key in each description. On hold, it may answer without an
+// address.
 TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_outgoing();
-    const std::string srtp = "RTP/SAVP 8;" + crypto_line;
-    app.send_media(media_of("", request));
-    app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp, proposal));
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;m=audio 6002 " + srtp, 2));
-    app.send_media(sdp_media("m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp, select, 2));
-    EXPECT_EQ(rig.sent(), "INVITE ACK");
+    for (const std::string on_hold : {"", ";c=IN IP4 0.0.0.0;a=inactive"}) {
+        SCOPED_TRACE(on_hold);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_outgoing();
+        const std::string srtp = "RTP/SAVP 8;" + crypto_line;
+        app.send_media(media_of("", request));
+        app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp, proposal));
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;m=audio 6002 " + srtp, 2));
+        app.send_media(sdp_media("m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp + on_hold, select, 2));
+        EXPECT_EQ(rig.sent(), "INVITE ACK");
+    }
 }
 
 // The call layer has offered its audio with and without SRTP, and the peer has taken one of them.
