@@ -5,6 +5,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 
@@ -141,9 +142,10 @@ bool pbx_conference_mcu_call::place(const pbx_registration& device, const endpoi
     caller_at_ = place_in(offer);
     sig_event_setup setup = new_setup(std::move(offer));
     setup.cdpn = share_.now == mcu_share::state::connected ? share_.connected : share_.to_dial;
-    setup.source_email = caller.h323;
+    setup.source_email = shown_party(pbx(), caller).name;
     std::vector<event> facilities;
-    if (const text& name = caller.dn.empty() ? caller.cn : caller.dn; !name.empty())
+    if (const text& name = caller.dn.empty() ? caller.cn : caller.dn;
+        !name.empty() && !is_withheld(pbx(), caller.number))
         facilities.emplace_back(fty_event_name_identification{.name = name});
     if (share_.now == mcu_share::state::idle)
         share_.now = mcu_share::state::calling;

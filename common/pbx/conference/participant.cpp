@@ -38,6 +38,8 @@ void pbx_conference_user_call::start(pbx_connector_api& caller, const sig_event_
     ivr_ = make_dial_in_ivr(*this);
     trace("new");
     may_stay_ = caller.state().was_connected();
+    if (caller.parties().own.number.is_restricted())
+        parties().remote.number.set_restricted(true);
     links().set_peer(&caller);
     state().set_call_state(call_message::r_setup);
     trace("sig setup", &traced);

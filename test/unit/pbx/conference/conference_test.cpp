@@ -113,6 +113,23 @@ TEST(pbx_conference, tells_a_caller_of_another_node_the_number_of_the_room) {
     EXPECT_EQ(rig.leg_of("carol").parties().remote.number.digits(), "0512");
 }
 
+TEST(pbx_conference, does_not_name_a_caller_with_a_withheld_number) {
+    for (const bool withheld : {false, true}) {
+        conference_office rig;
+        const pbx_phone mcu = rig.register_phone("mcu");
+        const conference_office::guest anna{rig.anna.dial("512", withheld ? "R" : ""),
+                                            rig.tones().take_call()};
+        anna.voice->answer();
+        anna.report("NEX"), anna.report("EOF"), anna.type("4711");
+        rig.send_new_offer(anna, "anna");
+        const fake_call_ptr at_mcu = mcu.call();
+        EXPECT_EQ(at_mcu->setup().source_email.empty(), withheld);
+        EXPECT_EQ(!find_facility<fty_event_name_identification>(
+                      fty_packets_to_events(at_mcu->setup().facilities)),
+                  withheld);
+    }
+}
+
 // Its room 13 has a device for audio and another one for video.
 struct video_conference : conference_office {
     video_conference() {
