@@ -5,6 +5,7 @@
 #include "common/pbx/mobility/mobility.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/hold.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/voip/fty_event.h"
@@ -128,7 +129,8 @@ void pbx_mobility_call::line_ended(pbx_mobility_local& line) {
 
 void pbx_mobility_call::join_directly() {
     pbx_connector_api *leg = phone_.leg(), *other = party();
-    if (!leg || !other || other->released() || !leg->links().peer())
+    if (!leg || !other || other->released() || !leg->links().peer() ||
+        (never_hangs_up(*leg) && never_hangs_up(*other)))
         return;
     phone_.follow(nullptr);
     lines_.active()->links().set_mobility_pair(nullptr);

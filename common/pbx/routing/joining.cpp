@@ -20,6 +20,15 @@ void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause) {
     leg.release(cause);
 }
 
+void release_if_alone(pbx_connector_api& party, const cause_ie& cause) {
+    if (!party.links().far_leg() && !pbx_transfering::of(party))
+        party.release(cause);
+}
+
+bool never_hangs_up(const pbx_connector_api& party) {
+    return party.marks().plays_tone || party.marks().is_conference;
+}
+
 bool is_for_all_phones(const pbx_connector_api& leg) {
     const std::vector<event>& request = leg.setup().facilities;
     return find_facility<fty_event_mwi_activate>(request) ||

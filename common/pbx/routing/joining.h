@@ -27,6 +27,11 @@ bool is_for_all_phones(const pbx_connector_api& leg);
 void party_found(pbx_connector_api& leg);
 // Releases only this leg, not the legs linked with it.
 void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
+// Releases a party that has no peer and for which no phone rings any more.
+void release_if_alone(pbx_connector_api& party, const cause_ie& cause = {});
+
+// True for announcements and conferences. Never join two of them: their call would never end.
+bool never_hangs_up(const pbx_connector_api& party);
 
 // Whether a leg may be joined with a leg of that user. Joining two outside lines can be forbidden;
 // the attempt is then logged as an error.

@@ -39,12 +39,8 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
     const pbx_connector_api* party = party_to_transfer(leg);
     if (!party || &other == &leg || are_one_call(leg, other) || other.released())
         return false;
-    // Don't join two announcements or conferences: neither would ever hang up.
-    const auto stays = [](const pbx_connector_api* far) {
-        return far && (far->marks().plays_tone || far->marks().is_conference);
-    };
     const pbx_connector_api* far = other.links().far_leg();
-    if (stays(party) && stays(far))
+    if (far && never_hangs_up(*party) && never_hangs_up(*far))
         return false;
     // A call for signalling only, such as a subscription, would hear music for ever.
     const auto only_signals = [](const pbx_connector_api& end) {
@@ -74,13 +70,6 @@ void leave_call(pbx_connector_api& transferring) {
     end_hold(transferring);
     transferring.links().set_peer(nullptr);
     transferring.xmit(sig_event_rel{.transfer = true});
-}
-
-// Releases a party whose peer has left the call. Phones that were ringing for the party may have
-// refused before, when the party still had that peer.
-void release_if_alone(pbx_connector_api& party) {
-    if (!party.links().far_leg() && !pbx_transfering::of(party))
-        party.release();
 }
 
 // The party takes over the caller's ringing call.

@@ -60,7 +60,8 @@ public:
         rig_.phones().full = rig_.tones().full = false;
         for (const char* name : names)
             rig_.put_user(name, "", {});
-        rig_.wait(200); // until wake-up calls and recalls are over
+        rig_.play_tones(); // a mobile's number may lead to an announcement, which must answer
+        rig_.wait(200);    // until wake-up calls and recalls are over
         for (const pbx_connector_api* leg : rig_.pbx().legs().all())
             EXPECT_FALSE(is_forgotten(*leg)) << leg->state().name() << " " << leg->id();
         hang_up_phones();

@@ -155,6 +155,23 @@ TEST(pbx_diversion, a_phone_deflects_a_call_within_its_users_filter) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+TEST(pbx_diversion, the_caller_is_released_if_an_observer_ends_all_ringing_calls) {
+    struct observer final : pbx_connector_info {
+        void connector_added(pbx_connector_api& added, const leg_start&) override {
+            for (pbx_connector_api* leg : added.pbx().legs().all())
+                if (leg->links().calling_leg())
+                    leg->end();
+        }
+        void connector_deleted(pbx_connector_api&) override {}
+    } observer;
+    office rig;
+    rig.put_user("bob", "20", {"<user cfnr='5'/>", "<cd type='cfnr'><ep e164='30'/></cd>"});
+    rig.user("carol").calls().add_connector_info(observer);
+    const fake_call_ptr anna = rig.ring(rig.anna, "20", rig.bob).caller;
+    rig.wait(5);
+    EXPECT_TRUE(anna->is_over());
+}
+
 TEST(pbx_fork, a_phone_that_deflects_to_itself_runs_out_of_hops) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30'/>"});

@@ -446,6 +446,18 @@ TEST(pbx_mobility, an_announcement_does_not_answer_as_a_mobile) {
     expect_only_bob_to_answer(forwarded);
 }
 
+TEST(pbx_mobility, does_not_leave_two_announcements_connected) {
+    mobile_office rig;
+    rig.put_user("night", "50", {"<pseudo type='bool'/>"});
+    device_call(rig.user("bob"), "cell", pbx_phone::setup_to("50"));
+    const fake_call_ptr mobile = rig.line.call();
+    mobile->answer();
+    rig.tone();
+    mobile->transfer_to("50");
+    rig.tone();
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
 TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
     mobile_office rig;
     pbx_connector_api* leg = device_call(rig.user("bob"), "cell", pbx_phone::setup_to("10"));
