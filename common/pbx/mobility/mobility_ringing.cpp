@@ -230,9 +230,9 @@ void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
         cause.is(cause_user_busy) && owner_.settings().is_busy_with_any_phone();
     if (!declined && !busy_for_all)
         return close(cause);
-    for (pbx_connector_api* other : caller->links().called_legs())
-        if (other != line)
-            unlink_and_release(*other);
+    std::vector<pbx_connector_api*> others = caller->links().called_legs();
+    std::erase(others, line);
+    unlink_and_release(others);
     close(busy); // the router then follows the user's busy rule
 }
 

@@ -67,7 +67,7 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
 
 template <class Way>
 route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_for_former) {
-    const std::vector<pbx_connector_api*> before = caller().links().called_legs();
+    std::vector<pbx_connector_api*> before = caller().links().called_legs();
     const pbx_connector_api* const peer = caller().links().peer();
     auto former_target =
         std::tuple(std::exchange(called_, {}), std::exchange(picked_from_, {}),
@@ -98,9 +98,10 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     wait_for_network();
     reply_timers_.stop();
     wait_for_next_forks();
-    for (pbx_connector_api* former : before)
-        if (former->links().calling_leg() == &caller())
-            unlink_and_release(*former, cause_for_former);
+    std::erase_if(before, [&](const pbx_connector_api* former) {
+        return former->links().calling_leg() != &caller();
+    });
+    unlink_and_release(before, cause_for_former);
     return result;
 }
 
@@ -365,8 +366,7 @@ bool call_attempt::divert_after_failure(pbx_user& user, const cause_ie& cause, b
 void call_attempt::stop_ringing() {
     reply_timers_.stop();
     fork_timer_.stop_if_pending();
-    for (pbx_connector_api* called_leg : caller().links().called_legs())
-        unlink_and_release(*called_leg);
+    unlink_and_release(caller().links().called_legs());
 }
 
 } // namespace tarv_os

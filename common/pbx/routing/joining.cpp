@@ -20,13 +20,20 @@ void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause) {
     leg.release(cause);
 }
 
+void unlink_and_release(const std::vector<pbx_connector_api*>& ringing, const cause_ie& cause) {
+    for (pbx_connector_api* leg : ringing)
+        leg->links().set_calling_leg(nullptr);
+    for (pbx_connector_api* leg : ringing)
+        unlink_and_release(*leg, cause);
+}
+
 void release_if_alone(pbx_connector_api& party, const cause_ie& cause) {
     if (!party.links().far_leg() && !pbx_transfering::of(party))
         party.release(cause);
 }
 
 bool never_hangs_up(const pbx_connector_api& party) {
-    return party.marks().plays_tone || party.marks().is_conference;
+    return party.marks().plays_tone || party.marks().is_conference || party.state().is_parked();
 }
 
 bool is_for_all_phones(const pbx_connector_api& leg) {

@@ -4,6 +4,8 @@
 #include "common/voip/cause.h"
 #include "common/voip/fty/fty_transfer.h"
 
+#include <vector>
+
 namespace tarv_os {
 
 class pbx_connector_api;
@@ -27,10 +29,14 @@ bool is_for_all_phones(const pbx_connector_api& leg);
 void party_found(pbx_connector_api& leg);
 // Releases only this leg, not the legs linked with it.
 void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
+// Releases several legs that ring for one caller. If an observer then ends the caller's last other
+// leg, the caller no longer waits for these.
+void unlink_and_release(const std::vector<pbx_connector_api*>& ringing, const cause_ie& cause = {});
 // Releases a party that has no peer and for which no phone rings any more.
 void release_if_alone(pbx_connector_api& party, const cause_ie& cause = {});
 
-// True for announcements and conferences. Never join two of them: their call would never end.
+// True for announcements, conferences and places where calls are parked. Never join two of them:
+// their call would never end.
 bool never_hangs_up(const pbx_connector_api& party);
 
 // Whether a leg may be joined with a leg of that user. Joining two outside lines can be forbidden;

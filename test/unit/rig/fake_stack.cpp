@@ -72,7 +72,8 @@ void fake_call::give_up_waiting() {
 
 void fake_call::send(event e) {
     answered_ |= e.is<sig_event_alert, sig_event_conn>();
-    if (!releasing_)
+    const bool is_second_answer = e.is<sig_event_conn>() && std::exchange(connected_, true);
+    if (!releasing_ && !is_second_answer)
         send_bound(std::move(e));
     serial_queue_run();
 }

@@ -20,7 +20,7 @@ class fake_call final : public event_recorder<call> {
 public:
     explicit fake_call(fake_signaling& on);
 
-    void send(event e); // does nothing after the call has been released
+    void send(event e); // ignores a second answer, and all events after the call's release
     void send_facility(event facility);
     void alert() { send(sig_event_alert{}); }
     void answer(); // answers the call, with media if the call layer has offered any
@@ -89,6 +89,7 @@ private:
     cause_ie own_cause_;
     bool over_ = false;
     bool answered_ = false;
+    bool connected_ = false;
     bool releasing_ = false;
     bool closed_ = false;
 };
