@@ -178,11 +178,12 @@ std::vector<uint16_t> ports_after(std::initializer_list<const char*> offers,
     std::vector<uint16_t> ports;
     for (const char* offer : offers) {
         anna.request("INVITE", offer);
-        run_for(3 * ticks_per_second);
-        const bool accepted = anna.newest() == "200";
+        run_for(ticks_per_second);
+        const std::string response = anna.newest();
         anna.request("ACK");
         ports.push_back(remembering_rtp::all.back()->remote.rtp_port);
-        EXPECT_EQ(accepted, str::contains(offer, lib_string(" %u ", ports.back()))) << offer;
+        const bool accepted = str::contains(offer, lib_string(" %u ", ports.back()));
+        EXPECT_EQ(response, accepted ? "200" : "488") << offer;
     }
     anna.request("BYE");
     at_bob.close_channel();
@@ -197,13 +198,14 @@ TEST(refused_media, an_h323_phone_keeps_its_earlier_media) {
         for (const bool has_fax : {false, true}) {
             SCOPED_TRACE(kind.name);
             const uint16_t to_fax = has_fax ? 6020 : 6000, to_next_fax = has_fax ? 6030 : 6000;
-            EXPECT_EQ(ports_after({"m=audio 6010 RTP/AVP 18", "m=audio 0 RTP/AVP 8",
-                                   "m=audio 0 RTP/AVP 8;m=video 6010 RTP/AVP 31",
-                                   "m=audio 0 RTP/AVP 8;m=image 6020 udptl t38",
-                                   "m=image 6030 udptl t38;m=audio 0 RTP/AVP 8",
-                                   "m=audio 6040 RTP/AVP 8"},
-                                  kind, has_fax),
-                      (std::vector<uint16_t>{6000, 6000, 6000, to_fax, to_next_fax, 6040}));
+            EXPECT_EQ(
+                ports_after(
+                    {"m=audio 6010 RTP/AVP 18", "m=audio 6010 RTP/AVP 97;a=rtpmap:97 opus/48000/2",
+                     "m=audio 0 RTP/AVP 8", "m=audio 0 RTP/AVP 8;m=video 6010 RTP/AVP 31",
+                     "m=audio 0 RTP/AVP 8;m=image 6020 udptl t38",
+                     "m=image 6030 udptl t38;m=audio 0 RTP/AVP 8", "m=audio 6040 RTP/AVP 8"},
+                    kind, has_fax),
+                (std::vector<uint16_t>{6000, 6000, 6000, 6000, to_fax, to_next_fax, 6040}));
         }
 }
 

@@ -37,21 +37,21 @@ h323_media_message h323_channel::local_channels(call_media user) {
 }
 
 // A SIP phone on the other leg still lists its audio when it closes it, for example to switch to
-// fax. H.323 has no calls without audio or fax, so returns false if neither is left.
+// fax. Returns false if the offer has no other audio or fax that H.323 can name.
 bool h323_channel::drop_closed_audio(call_media& user) const {
-    if (user.command != channels_command::proposal || local_.mode() != media_mode::remote ||
-        session_.where() == phase::paused)
+    if (user.command != channels_command::proposal || !user.channels ||
+        local_.mode() != media_mode::remote || session_.where() == phase::paused)
         return true;
     constexpr uint64_t audio = audio_coders | coder_bit(coder::dtmf);
     channels offer = local_.read(user.channels);
     const auto dropped = std::erase_if(offer.coders, [](const coder_entry& entry) {
         return !entry_has_port(entry) && coder_bit(entry.coder) & audio;
     });
-    if (!dropped)
-        return true;
-    user.channels = offer.encode();
+    if (dropped)
+        user.channels = offer.encode();
     return std::ranges::any_of(offer.coders, [](const coder_entry& entry) {
-        return entry_has_port(entry) && coder_bit(entry.coder) & (audio | t38_coders);
+        constexpr uint64_t further = video_coders | collaboration_coders | coder_bit(coder::dtmf);
+        return entry_has_port(entry) && !(coder_bit(entry.coder) & further);
     });
 }
 
