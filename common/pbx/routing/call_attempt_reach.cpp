@@ -95,14 +95,14 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
         return *taken;
     }
     if (object.kind() == user_kind::user && user_completions::are_concerned(routed)) {
-        // The caller has found the party busy to whom the user forwards calls. An earlier request
-        // is changed where it was made.
-        const bool is_change = !find_facility<fty_event_cc_request>(routed.facilities) &&
-                               object.completions().has_request_of(caller());
+        user_completions& completions = object.completions();
+        if (completions.change_request(caller(), routed))
+            return route_result::refused(cause_normal);
+        // The caller has found the party busy to whom the user forwards calls.
         const std::optional<sig_party> target =
             find_diversion(object, diversion_kind::cfu, caller(), routed.last_diverter);
-        if (is_change || !target)
-            return object.completions().handle_call(caller(), routed);
+        if (!target)
+            return completions.add_request(caller(), routed);
         routed.last_diverter = object.ref();
         routed.set_called(*target);
         return look_up(object, diversion_filter(object), std::move(routed), on);

@@ -247,38 +247,40 @@ bool user_completions::are_concerned(const routed_setup& routed) {
            });
 }
 
-bool user_completions::has_request_of(const pbx_connector_api& caller) const {
-    return std::ranges::any_of(monitors_,
-                               [&](const auto& monitor) { return monitor->is_of(caller); });
-}
-
-route_result user_completions::handle_call(pbx_connector_api& caller, const routed_setup& routed) {
-    if (user_.ending())
-        return route_result::refused(cause_subscriber_absent);
-    std::vector<pbx_cc_monitor*> of_caller;
+std::vector<pbx_cc_monitor*> user_completions::requests_of(const pbx_connector_api& caller) const {
+    std::vector<pbx_cc_monitor*> found;
     for (const auto& monitor : monitors_)
         if (monitor->is_of(caller))
-            of_caller.push_back(monitor.get());
+            found.push_back(monitor.get());
+    return found;
+}
 
-    if (const auto* request = find_facility<fty_event_cc_request>(routed.facilities)) {
-        for (pbx_cc_monitor* former : of_caller)
-            if (!former->has_call())
-                remove(*former);
-        pbx_cc_monitor& made =
-            *monitors_.emplace_back(std::make_unique<pbx_cc_monitor>(user_, caller, *request));
-        made.accept(caller);
-        // A forked request is itself about another user's mobile, so no further mobiles are asked.
-        if (!find_facility<fty_event_forked>(routed.facilities))
-            made.ask_mobiles();
-        made.check_availability();
-        return route_result::placed();
-    }
-
+bool user_completions::change_request(const pbx_connector_api& caller, const routed_setup& routed) {
     const auto change = std::ranges::find_if(routed.facilities, request_id_in);
     bool known = false;
-    for (pbx_cc_monitor* monitor : of_caller)
-        known |= monitor->handle_change(*change);
-    return route_result::refused(known ? cause_normal : cause_facility_rejected);
+    if (change != routed.facilities.end())
+        for (pbx_cc_monitor* monitor : requests_of(caller))
+            known |= monitor->handle_change(*change);
+    return known;
+}
+
+route_result user_completions::add_request(pbx_connector_api& caller, const routed_setup& routed) {
+    const auto* request = find_facility<fty_event_cc_request>(routed.facilities);
+    if (!request) // a change of an unknown request
+        return route_result::refused(cause_facility_rejected);
+    if (user_.ending())
+        return route_result::refused(cause_subscriber_absent);
+    for (pbx_cc_monitor* former : requests_of(caller))
+        if (!former->has_call())
+            remove(*former);
+    pbx_cc_monitor& made =
+        *monitors_.emplace_back(std::make_unique<pbx_cc_monitor>(user_, caller, *request));
+    made.accept(caller);
+    // A forked request is itself about another user's mobile, so no further mobiles are asked.
+    if (!find_facility<fty_event_forked>(routed.facilities))
+        made.ask_mobiles();
+    made.check_availability();
+    return route_result::placed();
 }
 
 } // namespace tarv_os

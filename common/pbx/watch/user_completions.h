@@ -19,17 +19,20 @@ public:
     explicit user_completions(pbx_user& user);
     ~user_completions();
 
-    // Returns true if a call requests such a notification, or changes the request. handle_call()
-    // then handles it. Other calls are for the user's phones.
+    // Returns true if a call requests such a notification, or changes the request. Other calls are
+    // for the user's phones.
     static bool are_concerned(const routed_setup& routed);
-    route_result handle_call(pbx_connector_api& caller, const routed_setup& routed);
-    bool has_request_of(const pbx_connector_api& caller) const;
+    // Returns false if the call changes no request that its caller has made here.
+    bool change_request(const pbx_connector_api& caller, const routed_setup& routed);
+    route_result add_request(pbx_connector_api& caller, const routed_setup& routed);
     void check_availability(); // the user's calls have changed
     void end();
 
     void remove(pbx_cc_monitor& ended); // called by the monitors
 
 private:
+    std::vector<pbx_cc_monitor*> requests_of(const pbx_connector_api& caller) const;
+
     pbx_user& user_;
     std::list<std::unique_ptr<pbx_cc_monitor>> monitors_; // the oldest first
 };

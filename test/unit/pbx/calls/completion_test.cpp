@@ -29,7 +29,7 @@ struct completion_office : office {
             EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
     }
 
-    const call_identifier id{1, 2, 3};
+    call_identifier id{1, 2, 3};
     static constexpr const char* accepted = "SIG_CONN(FTY_CC_REQUEST_RESULT)";
     static constexpr const char* possible = "SIG_FACILITY(FTY_CC_EXEC_POSSIBLE)";
 };
@@ -84,9 +84,15 @@ TEST(pbx_completion, can_be_cancelled_after_the_user_has_forwarded_calls) {
     const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
     rig.ask("20", false, keeps_call::no)->hang_up();
     rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='30'/></cd>"});
-    const event cancel = fty_event_cc_cancel{.call_id = rig.id, .short_form = true};
-    EXPECT_EQ(rig.anna.request("20", cancel.clone())->cause(), cause_normal);
-    EXPECT_EQ(rig.anna.request("20", cancel.clone())->cause(), cause_facility_rejected);
+    const call_identifier first = std::exchange(rig.id, {4});
+    rig.ask("20", false, keeps_call::no)->hang_up();
+    const auto cancel = [&](const call_identifier& id) {
+        return rig.anna.request("20", fty_event_cc_cancel{.call_id = id, .short_form = true})
+            ->cause();
+    };
+    EXPECT_EQ(cancel(rig.id), cause_normal);
+    EXPECT_EQ(cancel(first), cause_normal);
+    EXPECT_EQ(cancel(first), cause_facility_rejected);
     rig.expect_no_completion_left();
 }
 
