@@ -54,7 +54,7 @@ pbx_connector_api* pbx_mobility_call::call_back(sig_event_setup setup) {
 void pbx_mobility_call::on_delay() {
     const pbx_fork* fork = owner_.forks().find(identity_.fork_id);
     const bool rings = lines_.active() && lines_.active()->links().calling_leg();
-    if (rings && (!fork || fork->record().off)) // the user has switched it off since
+    if (rings && !(fork && fork->is_on())) // the user has switched it off since
         return close(cause_ie::of(cause_subscriber_absent));
     if (const route_result result = call_mobile(); !result)
         close(result.cause);
