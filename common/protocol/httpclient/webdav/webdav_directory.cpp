@@ -158,8 +158,8 @@ private:
     file_result open_result_ = file_result::error;
     std::map<std::string, std::unique_ptr<entry>> entries_;
     // Entries not returned yet, in reverse order.
-    std::vector<const file_event_readdir_result*> unread_; // the next one is the last
-    unsigned waiting_ = 0;                                 // number of pending reads
+    std::vector<const file_event_readdir_result*> unread_;
+    unsigned waiting_ = 0; // number of pending reads
 };
 
 std::unique_ptr<webdav_handle> make_webdav_directory(owning_list<webdav_handle>& owner,
