@@ -103,11 +103,11 @@ void fast_connect::on_proposal(packet_list elements) {
         media.faststart = peer_elements_;
         return call_.deliver(sig_event_channels{std::move(media)});
     }
-    if (!peer_proposes_)
-        return;
     // Refuses a change to unknown codecs by repeating the answer for the running media.
     if (session_.media.selected().audio.coder && !has_common_codec(peer_, local_.own()))
         peer_ = std::move(former);
+    if (!peer_proposes_)
+        return;
     if (packet_list answer = answer_proposal({}); !answer.empty())
         send(efc::selection, std::move(answer));
 }

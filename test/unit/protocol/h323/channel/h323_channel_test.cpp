@@ -177,6 +177,17 @@ TEST(h323_channel, raises_an_alarm_if_the_settings_are_incompatible) {
     EXPECT_EQ(b.alarms, "SRTP Key Mismatch");
 }
 
+TEST(h323_channel, keeps_its_media_if_proposals_have_no_elements_or_unknown_codecs) {
+    const uint16_t alaw[] = {coder::g711a}, g729[] = {coder::g729};
+    channel_rig rig;
+    leg &a = rig.add(), &b = rig.add();
+    rig.connect(a, b, rig.own_media(), rig.own_media(alaw));
+    b.channel->message_received({.efc_command = efc::proposal, .efc_features = efc::feature});
+    a.order(leg::channels_facility, {rig.own_media(g729), channels_command::proposal});
+    serial_queue_run();
+    expect_media(a, b, media_type::g711a);
+}
+
 TEST(h323_channel, fast_start_follows_the_caller_and_h245_the_master) {
     for (const auto& [settings, type] :
          {std::pair{with_efc, media_type::g729}, std::pair{slow_and_tunneled, media_type::g711u}}) {
