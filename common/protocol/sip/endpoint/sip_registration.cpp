@@ -188,6 +188,7 @@ void sip_registration::registration_rejected(const ras_event_registration_reject
                           reject.info);
     if (reject.verify || client_.registered()) {
         log("UNREGISTER-OUT", client_.remote(), reject.info);
+        client_.calls.end_all();
         return refuse(503);
     }
     if (!ip_addr_is_any(reject.addr)) {
