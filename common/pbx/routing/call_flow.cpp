@@ -126,12 +126,8 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         endpoint_addr& own = leg.parties().own;
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
             conn.cn.digits() != own.number.digits()) { // another user of the other PBX has answered
-            own.h323 = conn.cn_name;
-            own.cn = own.dn = {};
-            // H.323 passes on only the number.
-            if (const pbx_user* known = leg.pbx().numbers().find_user_by_number(conn.cn.digits());
-                known && !conn.cn_name && !conn.cn.is_restricted())
-                own = known->address();
+            own = {.number = conn.cn, .h323 = conn.cn_name};
+            name_by_number(leg.pbx(), own);
         }
         if (conn.cn)
             own.set_number(conn.cn);

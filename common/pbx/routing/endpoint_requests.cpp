@@ -105,6 +105,8 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
            .dn = text::unless_empty(complete.redirection_info.utf8())};
     if (own.dn.empty() && named && !named->restricted)
         own.dn = named->name;
+    if (leads_to_pbx(leg))
+        name_by_number(leg.pbx(), own);
     if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
         trunk->adapt_connected_number(own.number);
     if (own.number != before)

@@ -20,6 +20,16 @@ pbx_destination dialled_by(const pbx_user& user, const party_number& number,
     return pbx.numbers().find(dialling_node(pbx, &user), number, name);
 }
 
+void name_by_number(pbx_api& pbx, endpoint_addr& party) {
+    if (party.h323 || !party.dn.empty() || party.number.is_restricted())
+        return;
+    if (const pbx_user* known = pbx.numbers().find_user_by_number(party.number.digits())) {
+        const party_number number = party.number;
+        party = known->address();
+        party.number = number;
+    }
+}
+
 sig_party user_seen_by(const pbx_user& user, const pbx_user* viewer) {
     pbx_api& pbx = user.pbx();
     return {pbx.numbers().as_dialled(user, dialling_node(pbx, viewer)), user.address().h323};

@@ -24,6 +24,10 @@ const pbx_location& dialling_node(pbx_api& pbx, const pbx_user* user);
 pbx_destination dialled_by(const pbx_user& user, const party_number& number,
                            const ucs2_text& name = {});
 
+// H.323 passes on only the number of a user whom another PBX connects. Adds the names if this PBX
+// knows the number.
+void name_by_number(pbx_api& pbx, endpoint_addr& party);
+
 // ---- Numbers and parties as the viewer dials them
 
 party_number number_seen_by(const pbx_connector_api& leg, const party_number& number,

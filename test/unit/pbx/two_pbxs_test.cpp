@@ -303,18 +303,26 @@ TEST(two_pbxs, a_caller_is_told_who_has_picked_up_at_the_other) {
     EXPECT_NE(shown.h323.utf8(), "ben");
 }
 
-// Ben forwards his calls to Cleo. Only her number comes back with the answer.
-TEST(two_pbxs, a_caller_is_told_the_name_of_a_colleague_to_whom_the_other_forwards) {
-    four_phones rig;
-    set_forward(rig.slave.user("ben"), diversion_kind::cfu, sig_party::from_text("30"));
-    serial_queue_run();
-    const fake_call_ptr out = rig.anna.dial("20"), in = rig.cleo.call();
-    ASSERT_TRUE(in);
-    in->answer();
-    run_for(ticks_per_second);
-    const endpoint_addr& shown = rig.master.user("Anna").calls().legs().front()->parties().remote;
-    EXPECT_EQ(shown.number.digits(), "30");
-    EXPECT_EQ(shown.h323.utf8(), "cleo");
+// Ben forwards his calls to Cleo, or transfers Anna to her. Only Cleo's number comes back.
+TEST(two_pbxs, a_caller_is_told_the_name_of_a_colleague_whom_the_other_connects) {
+    for (const bool forwards : {true, false}) {
+        four_phones rig;
+        if (forwards)
+            set_forward(rig.slave.user("ben"), diversion_kind::cfu, sig_party::from_text("30"));
+        serial_queue_run();
+        const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
+        ASSERT_EQ(in == nullptr, forwards);
+        if (in)
+            in->answer(), in->transfer_to("30");
+        const fake_call_ptr at_cleo = rig.cleo.call();
+        ASSERT_TRUE(at_cleo);
+        at_cleo->answer();
+        run_for(ticks_per_second);
+        const endpoint_addr& shown =
+            rig.master.user("Anna").calls().legs().front()->parties().remote;
+        EXPECT_EQ(shown.number.digits(), "30");
+        EXPECT_EQ(shown.h323.utf8(), "cleo");
+    }
 }
 
 static void join(fake_call& held, fake_call& active) {
