@@ -525,6 +525,17 @@ TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     EXPECT_EQ(app.received_until_release(), "SIG_CALL_PROC SIG_REL");
 }
 
+// Otherwise the peer would get a 200 for a call that it has never answered.
+TEST(sip_outgoing, a_call_that_waits_for_digits_refuses_an_invite_of_the_peer) {
+    outgoing_rig rig;
+    app_call& app = rig.call_out("");
+    app.send(digits("1"));
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 484);
+    rig.request("INVITE");
+    EXPECT_EQ(rig.sent(), "INVITE ACK 481");
+}
+
 TEST(sip_outgoing, digits_wait_for_a_kpml_subscription_and_for_each_other) {
     outgoing_rig rig("", sip_option::kpml_dialing);
     app_call& app = rig.call_out();
