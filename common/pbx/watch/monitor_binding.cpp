@@ -170,6 +170,10 @@ std::vector<event> pbx_monitor::group_facilities() const {
     return facilities;
 }
 
+static text name_in(const fty_event_name_identification& facility) {
+    return facility.name.empty() ? text(facility.name_ucs2.utf8()) : facility.name;
+}
+
 void pbx_monitor::on_forwarded(event& e) {
     if (e.is<sig_event_rel>()) {
         leg_ = nullptr;
@@ -185,6 +189,10 @@ void pbx_monitor::on_forwarded(event& e) {
     std::vector<event> facilities = fty_packets_to_events(carrier->facilities);
     if (const auto* allow = find_facility<fty_event_monitor_allow>(facilities))
         set_rights(allow->flags);
+    if (const auto* name = find_facility<fty_event_name_identification>(facilities); name && leg_) {
+        address_.dn = name_in(*name);
+        report_address();
+    }
     if (leg_)
         handle_notifications(std::move(facilities));
 }
@@ -197,9 +205,7 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
     rights_ = allow ? allow->flags : all_rights;
     address_ = {.number = request_.target.number ? request_.target.number : conn.cn,
                 .h323 = conn.cn_name ? conn.cn_name : request_.target.name,
-                .dn = !name                ? text()
-                      : name->name.empty() ? text(name->name_ucs2.utf8())
-                                           : name->name,
+                .dn = name ? name_in(*name) : text(),
                 .extra = conn.url};
     report_up();
     members_wanted_changed();
