@@ -193,15 +193,6 @@ std::vector<uint16_t> ports_after(std::initializer_list<const char*> offers,
     return ports;
 }
 
-TEST(refused_media, a_phone_without_srtp_keeps_its_plain_media) {
-    for (const h323_phone_kind& kind : h323_phone_kinds) {
-        SCOPED_TRACE(kind.name);
-        const std::string srtp = "m=audio 6010 RTP/SAVP 8;" + key + "03";
-        EXPECT_EQ(ports_after({srtp.c_str(), "m=audio 6040 RTP/AVP 8"}, kind, false),
-                  (std::vector<uint16_t>{6000, 6040}));
-    }
-}
-
 TEST(refused_media, an_h323_phone_keeps_its_earlier_media) {
     for (const h323_phone_kind& kind : h323_phone_kinds)
         for (const bool has_fax : {false, true}) {

@@ -64,10 +64,6 @@ bool sip_awaits_ack(const sip_tac_invite& invite) {
     return invite.final_code() / 100 == 2;
 }
 
-bool sip_can_refuse_change(const sip_call& call) {
-    return sip_is_unanswered(call.invites.modifying()) || call.invites.update();
-}
-
 void sip_refuse_change(sip_call& call, unsigned code) {
     sip_tas_invite* invite =
         sip_is_unanswered(call.invites.modifying()) ? call.invites.take_modifying() : nullptr;

@@ -21,8 +21,6 @@ enum class sip_ended : bool { exchange, invite_of_peer };
 void sip_go_on(sip_call& call, sip_ended what, const char* handler = nullptr);
 void sip_try_again(sip_call& call); // sends a refused INVITE or offer again
 
-// True if the peer has changed its media in a re-INVITE or UPDATE that can still be refused.
-bool sip_can_refuse_change(const sip_call& call);
 // Refuses the peer's open re-INVITE or UPDATE, if there is one. The media stay as they were before.
 void sip_refuse_change(sip_call& call, unsigned code);
 // If the peer's answer is due but can't come any more, keeps the media as they were.

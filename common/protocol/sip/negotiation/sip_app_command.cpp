@@ -291,7 +291,7 @@ void sip_app_command::offer_answer() {
 // True if one side offers only audio, and the other only T.38. Neither offer can then count as an
 // answer: it would close all streams.
 bool sip_app_command::offers_exclude_each_other() const {
-    if (!sip_can_refuse_change(call_))
+    if (!sip_is_unanswered(call_.invites.modifying()) && !call_.invites.update())
         return false; // an ACK can't refuse the peer's offer
     const auto has_open_fax = [](const channels& record) {
         return std::ranges::any_of(record.coders, [](const coder_entry& entry) {

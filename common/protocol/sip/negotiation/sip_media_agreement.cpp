@@ -25,14 +25,9 @@ void sip_media_agreement::settle() {
     descriptions_.dtls_roles.agree(peer, app);
     const sip_active_coders running{channel->coders.audio(), channel->coders.video()};
     const bool selected = select_coders(*channel);
-    if (leaves_peer_without_srtp()) {
-        if (!call_.was_connected() || sip_is_unanswered(call_.invites.opening())) {
-            call_.note_function("channels_updated", "No key for a caller who insists on SRTP!");
-            return call_.call_user()->coder_selection_failed();
-        }
-        // A call that had SRTP before goes on without it.
-        if (!descriptions_.before.streams.have_only_srtp() && sip_can_refuse_change(call_))
-            return refuse_srtp(running);
+    if (leaves_caller_without_srtp()) {
+        call_.note_function("channels_updated", "No key for a caller who insists on SRTP!");
+        return call_.call_user()->coder_selection_failed();
     }
     if (selected) {
         run_coders(offer, answer);
@@ -129,29 +124,19 @@ void sip_media_agreement::run_coders(const channels_descriptor& offer,
         call_.app_media.report_channels();
 }
 
-// True if the peer accepts only SRTP and the answer has none. One side would then send unencrypted
-// audio, or hear nothing.
-bool sip_media_agreement::leaves_peer_without_srtp() const {
-    if (!call_.media.peer_insists_on_srtp())
+// True if the caller accepts only SRTP and the answer has none. One side would then send
+// unencrypted audio, or hear nothing.
+// During a call, an offer of SRTP alone is no such demand: phones with our own stack make it when
+// they retrieve a call, and also accept plain RTP.
+bool sip_media_agreement::leaves_caller_without_srtp() const {
+    const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
+    if (is_answered || !call_.media.peer_insists_on_srtp())
         return false;
     const channels &offer = descriptions_.peer.record, &answer = descriptions_.app.record;
     if (call_.app_media.has_our_ports())
         return !(offer.key.suite && offer.key.suite == answer.key.suite) &&
                !(channels_has_fingerprint(offer) && channels_has_fingerprint(answer));
     return !descriptions_.app.has_srtp();
-}
-
-// Refuses a change to SRTP alone that was accepted without a key. Another phone may already use the
-// new media, so it gets the earlier ones as a new offer.
-void sip_media_agreement::refuse_srtp(const sip_active_coders& running) {
-    call_.note_function("channels_updated", "No key for a change to SRTP!");
-    call_.channel()->coders.run(running);
-    sip_refuse_change(call_, 488);
-    if (call_.app_media.ends_here())
-        return;
-    call_.exchange.accept(sip_exchange_event::app_requests_offer);
-    call_.media.assume_current_coder(media_refusal::refused);
-    call_.app_media.report_channels();
 }
 
 // A call goes on with its audio when the other side has no T.38.

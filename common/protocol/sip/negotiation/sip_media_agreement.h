@@ -21,8 +21,7 @@ public:
 private:
     bool select_coders(sip_channel& channel); // returns false if no audio codec was selected
     void run_coders(const channels_descriptor& offer, const channels_descriptor& answer);
-    bool leaves_peer_without_srtp() const;
-    void refuse_srtp(const sip_active_coders& running);
+    bool leaves_caller_without_srtp() const;
     bool revert_fax_switch(const channels_descriptor& offer, const sip_active_coders& running);
 
     sip_call& call_;

@@ -18,9 +18,6 @@
 // with the new one. So the phone that has refused the new port is offered it again after a moment,
 // but only once. A SIP phone behind an H.323 connection isn't told of a refusal either. If it has
 // offered only SRTP in a call without SRTP, the other phone is then offered plain RTP.
-//
-// An H.323 phone without SRTP accepts an offer of SRTP alone, but gives no key. Then the call of the
-// first phone refuses the change itself: see sip_media_agreement::refuse_srtp().
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/negotiation/sip_app_media.h"
@@ -49,7 +46,7 @@ bool sip_app_media::handle_refusal(const private_event_media& given) {
 }
 
 bool sip_app_media::must_refuse_change() const {
-    if (!sip_can_refuse_change(call_))
+    if (!sip_is_unanswered(call_.invites.modifying()) && !call_.invites.update())
         return false;
     // A peer that has requested an offer gets the earlier media instead. But with SRTP, its answer
     // in the ACK may have a new key, which the other party would never learn.
