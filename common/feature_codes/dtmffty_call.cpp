@@ -97,7 +97,7 @@ void dtmffty_call::call_service(dtmffty_call& made, const std::string& uri) {
     constexpr size_t max_name = 128;
     call_media offer = std::exchange(offer_, {});
     offer.command = channels_command::proposal;
-    offer.channel = -1;
+    offer.channel = any_channel;
     made.send_request({.label = "SERVICE-URI",
                        .why = purpose::service_uri,
                        .setup = {.sending_complete = true,
@@ -133,7 +133,7 @@ void dtmffty_call::recall(const party_number& target, const std::optional<text>&
     trace_request("CC-EXEC");
     user_setup({.cgpn = target,
                 .sending_complete = true,
-                .media = {.command = channels_command::request, .channel = -1},
+                .media = {.command = channels_command::request, .channel = any_channel},
                 .signal = {static_cast<uint8_t>(feature_signal::recall)}},
                facilities);
     release_after(until_answered);
@@ -210,7 +210,7 @@ bool dtmffty_call::complete_pickup(const sig_event_setup& setup,
     dtmffty_call& of_user = *request->partner_;
     request->unlink();
     request->to_network(sig_event_rel{});
-    const call_media chosen{.command = channels_command::select, .channel = -1};
+    const call_media chosen{.command = channels_command::select, .channel = any_channel};
     sig_event_conn for_user{
         .cn = setup.cgpn, .facilities = encode_network_facility(facilities), .media = chosen};
     join(of_user);

@@ -21,7 +21,7 @@ public:
     MEM_CLASS(media, "media")
 
     explicit media(arguments args)
-        : module_entity(args[0]), serial("media", 0, false, this), config_context(this) {
+        : module_entity(args[0]), serial("media", *this), config_context(this) {
         const auto option = std::ranges::find(args, '/', [](const char* word) { return *word; });
         const arguments names(args.begin(), option);
         const auto name = [&](size_t n) { return n < names.size() ? names[n] : nullptr; };

@@ -184,6 +184,7 @@ class serial {
 public:
     explicit serial(const char* name, uint16_t level = 0, bool traced = false,
                     module_entity* owner = nullptr);
+    serial(const char* name, module_entity& owner) : serial(name, 0, false, &owner) {}
     // The new serial belongs to the parent's module.
     serial(const serial& parent, const char* name, uint16_t level);
     serial(const serial&) = delete;

@@ -30,11 +30,14 @@ enum class media_refusal : uint8_t {
     passed_on,   // the party that made the offer has been told, and keeps its earlier media, too
 };
 
+// The value of `call_media::channel` for a call that may use any channel.
+inline constexpr int16_t any_channel = -1;
+
 // The media members that most of these events have.
 struct call_media {
     packet channels; // an encoded channels record, or none
     channels_command command = channels_command::none;
-    int16_t channel = 0;   // 0 for a call without media, -1 for any channel
+    int16_t channel = 0;   // 0 for a call without media
     packet_list faststart; // proposals for fast start
     media_refusal refusal = media_refusal::none;
 };

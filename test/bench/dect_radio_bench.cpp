@@ -34,7 +34,7 @@ static void dect_radio_call_among_many_handsets(benchmark::State& state) {
         const fake_call_ptr handset =
             rig.air().offer({.cdpn = party_number::from_text("20"),
                              .reference = rig.handset("000010000005").reference,
-                             .media = {.channel = -1}});
+                             .media = {.channel = any_channel}});
         const fake_call_ptr out = rig.master().signaling.take_call();
         if (!handset || !out)
             fail("the call didn't reach the master");

@@ -19,7 +19,7 @@ static void time_h323_calls(stopwatch& among_many, stopwatch& among_few) {
 
     const auto populate = [&](size_t count) {
         while (from.calls.size() < count) {
-            from.dial({.media = {.channel = -1}}, with_channel::no);
+            from.dial({.media = {.channel = any_channel}}, with_channel::no);
             to.accept(with_channel::no).send(sig_event_conn{});
             to.listener.forget();
         }

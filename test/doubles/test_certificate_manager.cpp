@@ -16,7 +16,7 @@ class test_certificate_manager final : public module_entity,
                                        public test_object {
 public:
     explicit test_certificate_manager(arguments args)
-        : module_entity(args[0]), serial(args[0], 0, false, this), test_object(args[0]) {}
+        : module_entity(args[0]), serial(args[0], *this), test_object(args[0]) {}
 
     serial* get_serial() override { return this; }
     void* get_interface(interface_id id) override {

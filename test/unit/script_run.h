@@ -85,7 +85,7 @@ inline void expect_runs(std::initializer_list<expected_run> runs) {
 class tested_module : public serial, public module_entity {
 public:
     explicit tested_module(arguments start_line)
-        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
+        : serial(start_line[0], *this), module_entity(start_line[0]) {}
     serial* get_serial() override { return this; }
 };
 

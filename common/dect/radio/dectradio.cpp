@@ -45,7 +45,7 @@ dectradio::start_words::start_words(arguments line) {
 }
 
 dectradio::dectradio(modular& owner, dectusers_if& module, dectlocalusers& users, arguments line)
-    : modular_entity(owner, line), serial("DECTRADIO", 0, false, &owner), start_(line.subspan(2)),
+    : modular_entity(owner, line), serial("DECTRADIO", owner), start_(line.subspan(2)),
       module_(module), context_{.self = *this,
                                 .name = owner.instance_name(),
                                 .full_name = full_name(),

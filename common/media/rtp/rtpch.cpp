@@ -62,7 +62,7 @@ class rtpch final : public module_entity, public rtpch_if {
 public:
     MEM_CLASS(rtpch, "rtpch")
 
-    explicit rtpch(arguments args) : module_entity(args[0]), rtpch_if("RTPCH", 0, false, this) {}
+    explicit rtpch(arguments args) : module_entity(args[0]), rtpch_if("RTPCH", *this) {}
     bool configure(arguments) { return true; } // this module has no options
 
     serial* get_serial() override { return this; }

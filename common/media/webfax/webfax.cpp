@@ -16,7 +16,7 @@ public:
     MEM_CLASS(webfax, "webfax")
 
     webfax(arguments args, file_provider& files)
-        : module_entity(args[0]), serial("WEBFAX", 0, false, this), files_(files),
+        : module_entity(args[0]), serial("WEBFAX", *this), files_(files),
           max_channels_(args.size() > 3 ? str::to_unsigned(args[3]) : 0) {
         configure(args);
         modman::register_driver(*this);

@@ -144,7 +144,7 @@ void mobile_phone::play(pbx_tone tone) {
         own->media().unjoin();
     if (pbx_connector_api* own = leg(); own && own->links().peer()) {
         sig_event_setup setup;
-        setup.media.channel = -1;
+        setup.media.channel = any_channel;
         connect_to_tones(*own, std::move(setup), tone);
     }
 }

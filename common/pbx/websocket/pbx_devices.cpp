@@ -19,7 +19,7 @@ static front_end_handler<pbx_devices> pbx_devices_handler("pbx_devices");
 static constinit soap_ws_methods pbx_devices_methods;
 
 pbx_devices::pbx_devices(modular& owner, arguments args)
-    : modular_entity(owner, args), serial("PBX_DEVICES", 0, false, &owner),
+    : modular_entity(owner, args), serial("PBX_DEVICES", owner),
       soap_ws_appl(*this, "http://www.tarvelonics.example/pbx/devices", pbx_devices_methods),
       pbx_(*modular_to_api(&owner)) {}
 

@@ -20,7 +20,7 @@ static constexpr struct {
 };
 static_assert(std::size(kinds) == enum_size<dummysig_kind>());
 
-sig::sig(dummysig& module) : signaling("sig", 0, false, &module), module(module) {}
+sig::sig(dummysig& module) : signaling("sig", module), module(module) {}
 
 void sig::configure(arguments args) {
     for (size_t i = 0; i < args.size(); ++i) {

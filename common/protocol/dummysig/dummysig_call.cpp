@@ -53,7 +53,9 @@ void dummysig_call::handle(event& e) {
 // ---- Answering
 
 static call_media proposal_of(packet channels) {
-    return {.channels = std::move(channels), .command = channels_command::proposal, .channel = -1};
+    return {.channels = std::move(channels),
+            .command = channels_command::proposal,
+            .channel = any_channel};
 }
 
 call_media dummysig_call::proposal() const {

@@ -120,7 +120,7 @@ static void place_call(dummysig_soap_call& client, soap_request& request) {
                           .display = pstring_from_text(request.get_string("dsp").or_null(), 128),
                           .facilities = read_facilities(request),
                           .reference = handset ? handset->reference : 0,
-                          .media = {.command = channels_command::select, .channel = -1},
+                          .media = {.command = channels_command::select, .channel = any_channel},
                           .hops = 0};
     setup.set_called(read_number(request, "cdpn", "cdtp"));
     call.place(std::move(setup));

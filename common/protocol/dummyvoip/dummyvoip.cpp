@@ -18,7 +18,7 @@ public:
     MEM_CLASS(dummyvoip, "dummyvoip")
 
     explicit dummyvoip(arguments args)
-        : module_entity(args[0]), voip_provider("dummyvoip", 0, false, this) {}
+        : module_entity(args[0]), voip_provider("dummyvoip", *this) {}
 
     serial* get_serial() override { return this; }
     voip_protocol get_protocol() override { return voip_protocol::none; }

@@ -136,7 +136,7 @@ void dummyvoip_call_state::answer() {
     if (media && (state_ == state::idle || state_ == state::ringing)) {
         media_from_user(unanswered_);
         media->alert_off();
-        postponed_ = sig_event_conn{.media = {.channel = -1}};
+        postponed_ = sig_event_conn{.media = {.channel = any_channel}};
         if (line_answer_.command != channels_command::none || !media->media_requested())
             send_postponed(std::exchange(line_answer_, {}));
         enter(state::connected);

@@ -41,7 +41,7 @@ bool is_this_device(const ip_addr& addr) {
 }
 
 ldapdir::ldapdir(arguments args)
-    : ldapapi(args[0], 0, false, this), module_entity(args[0]),
+    : ldapapi(args[0], *this), module_entity(args[0]),
       transports_(*this, provider_at(args, 2), provider_at(args, 3)) {
     if (text(args[0]) == "LDAPREP0") // DECT waits for this before it lets handsets subscribe
         ldap_publish_status(*this, ldap_replicator_state::disabled);

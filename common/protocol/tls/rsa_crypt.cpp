@@ -11,7 +11,7 @@ class rsa_crypt final : public module_entity, public serial, config_context {
 public:
     MEM_CLASS(rsa_crypt, "rsa_crypt")
 
-    explicit rsa_crypt(arguments args) : module_entity(args[0]), serial("RSA", 0, false, this) {
+    explicit rsa_crypt(arguments args) : module_entity(args[0]), serial("RSA", *this) {
         configure(args);
     }
 

@@ -230,8 +230,7 @@ class tls_provider final : public module_entity, public serial, public tls {
 public:
     MEM_CLASS(tls_provider, "tls_provider")
 
-    explicit tls_provider(arguments args)
-        : module_entity(args[0]), serial("TLS_SOFT", 0, false, this) {}
+    explicit tls_provider(arguments args) : module_entity(args[0]), serial("TLS_SOFT", *this) {}
 
     serial* get_serial() override { return this; }
     void serial_event(serial* sender, event& e) override { answer(*sender, e); }

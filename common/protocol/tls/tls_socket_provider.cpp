@@ -12,7 +12,7 @@ static const char* word_at(arguments args, size_t i) {
 }
 
 tls_socket_provider::tls_socket_provider(arguments args)
-    : module_entity(args[0]), socket_provider("TLS", 0, false, this),
+    : module_entity(args[0]), socket_provider("TLS", *this),
       handshaking_peers([](unauthenticated_peer& one) { static_cast<tls_socket&>(one).drop(); }),
       tcp_(modman::find_interface<socket_provider>(word_at(args, 2))),
       certificates_(modman::find_interface<certificate_manager>(word_at(args, 3))),

@@ -57,7 +57,7 @@ private:
         if (!in_band_info || !to_.at.early_connect)
             return false;
         media.command = channels_command::select;
-        media.channel = -1;
+        media.channel = any_channel;
         to_.send(sig_event_conn{.media = std::move(media)});
         return true;
     }

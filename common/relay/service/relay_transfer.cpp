@@ -212,7 +212,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.ids.set_conference_id(old.ids.conference_id());
     relay.records.log(call, "Alloc");
     call.progress.dial();
-    call.request = {.channel = -1,
+    call.request = {.channel = any_channel,
                     .called_name = asked.name,
                     .setup = {.bc = old.request.setup.bc, .extra_ie = old.request.setup.extra_ie}};
     call.ids.set_transfer_id(asked.id);

@@ -115,7 +115,7 @@ public:
     }
     fake_call_ptr dial(const std::string& ipei, const std::string& number,
                        std::vector<event> facilities = {}) const {
-        sig_event_setup setup{.reference = reference(ipei), .media = {.channel = -1}};
+        sig_event_setup setup{.reference = reference(ipei), .media = {.channel = any_channel}};
         if (!number.empty())
             setup.cdpn = party_number(party_number::unknown, number);
         if (!facilities.empty())

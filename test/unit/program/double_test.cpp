@@ -78,7 +78,7 @@ module_of<notebook> notebook_kind("test_notebook");
 class cabinet final : public file_provider, public module_entity {
 public:
     explicit cabinet(arguments start_line)
-        : file_provider("CABINET", 0, false, this), module_entity(start_line[0]) {}
+        : file_provider("CABINET", *this), module_entity(start_line[0]) {}
     serial* get_serial() override { return this; }
 
     serial* create_file(serial&, context_t, const char*, bool) override { return nullptr; }

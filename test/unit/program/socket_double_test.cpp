@@ -84,7 +84,7 @@ module_of<telegraph> telegraph_kind("test_telegraph");
 class echo_provider final : public socket_provider, public module_entity {
 public:
     explicit echo_provider(arguments start_line)
-        : socket_provider("ECHO", 0, false, this), module_entity(start_line[0]) {}
+        : socket_provider("ECHO", *this), module_entity(start_line[0]) {}
     serial* get_serial() override { return this; }
 
     socket* create_socket(socket_type type, uint32_t options, serial& user, context_t context,

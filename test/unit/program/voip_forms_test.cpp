@@ -120,7 +120,7 @@ TEST(voip_forms, fill_events_that_scripts_send) {
     const auto setup = made<sig_event_setup>(
         "<sig_setup cgpn='R12' cdps='34' source_email='B' channel='-1' reference='7'/>");
     EXPECT_EQ(setup.media.command, channels_command::proposal);
-    EXPECT_EQ(setup.media.channel, -1);
+    EXPECT_EQ(setup.media.channel, any_channel);
     EXPECT_EQ(lib_string("%n %n %s %u", setup.cgpn, setup.cdps, setup.source_email.utf8(),
                          setup.reference),
               "R12 34 B 7");

@@ -124,7 +124,7 @@ TEST_F(internal_endpoint, a_channel_is_ready_before_the_call_is_answered) {
     const event answer = anna.next();
     const call_media& offered = answer.as<sig_event_conn>()->media;
     EXPECT_EQ(offered.command, channels_command::proposal);
-    EXPECT_EQ(offered.channel, -1);
+    EXPECT_EQ(offered.channel, any_channel);
     EXPECT_EQ(channels::decode(offered.channels).coders[0].coder, coder::g722);
 }
 

@@ -380,7 +380,7 @@ TEST(relay_stacks, a_transferred_sip_caller_hears_an_h323_conference) {
     h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
     h323_line& to = rig.a.add_line({.port = 1720});
     sig_event_setup setup = offer_to("012");
-    setup.media = {.channel = -1};
+    setup.media = {.channel = any_channel};
     app_call& caller = from.dial(std::move(setup));
     const packet no_media = packet_from_type(channels_type::remote);
     caller.send(sig_event_channels{.media = {no_media}});
@@ -424,7 +424,7 @@ TEST(relay_stacks, an_h323_callee_gets_the_offer_it_requests_before_the_answer) 
                     {packet_from_type(channels_type::remote), channels_command::request, -1});
             caller.follow();
             callee.follow();
-            callee.call.send(sig_event_conn{.media = {.channel = -1}});
+            callee.call.send(sig_event_conn{.media = {.channel = any_channel}});
             caller.follow();
             EXPECT_EQ(callee.sends_to, 4000);
             EXPECT_EQ(caller.sends_to, 5000);

@@ -124,7 +124,7 @@ inline call_media app_media(channels_command command, uint16_t port = 4000,
                       .addr = ip_addr::v4(10, 0, 0, 2),
                       .port = port,
                       .pt = 8});
-    return {.channels = record.encode(), .command = command, .channel = -1};
+    return {.channels = record.encode(), .command = command, .channel = any_channel};
 }
 
 inline uint16_t first_port_of(const call_media& media) {

@@ -32,7 +32,7 @@ TEST(sig_event, traces) {
         {sig_event_accept_complete{.cancelled = true}, "SIG_ACCEPT_COMPLETE cancelled"},
         {sig_event_setup{.cgpn = cgpn, .cdpn = cdpn},
          "SIG_SETUP faststart=0 channel=0 cmd=PROPOSAL cgpn=I4930 cdpn=R12\r\n      CHANNELS:-"},
-        {sig_event_setup_ack{.in_band_info = true, .media = {.channel = -1}},
+        {sig_event_setup_ack{.in_band_info = true, .media = {.channel = any_channel}},
          "SIG_SETUP_ACK inband-info channel=-1 cmd=NONE\r\n      CHANNELS:-"},
         {sig_event_info{.cdpn = cdpn,
                         .keypad = octets_of("*1"),

@@ -91,8 +91,8 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
         return call.radio_event(nullptr, sig_event_rel{}); // ends the call
     }
     master_.self.send(*listener, sig_event_accept{.taker = call.pbx().get_call()});
-    call.pbx().send(
-        sig_event_call_proc{.media = {.command = channels_command::select, .channel = -1}});
+    call.pbx().send(sig_event_call_proc{
+        .media = {.command = channels_command::select, .channel = any_channel}});
     choose_ring(setup);
     ring_handset(call, *endpoint, setup);
 }

@@ -12,7 +12,8 @@ static call_media chosen(const coder_entry& coder, srtp_key key, const srtp_key&
         key.tag = answered.tag;
         choice.key = key;
     }
-    return {.channels = choice.encode(), .command = channels_command::select, .channel = -1};
+    return {
+        .channels = choice.encode(), .command = channels_command::select, .channel = any_channel};
 }
 
 std::optional<crossed_offers> cross_offers(const call_media& first, const call_media& second) {

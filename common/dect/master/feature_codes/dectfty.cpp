@@ -24,7 +24,7 @@ public:
 } the_dectfty_handler;
 
 dectfty::dectfty(modular& owner, arguments args)
-    : modular_entity(owner, args), serial("dectfty", 0, false, &owner) {}
+    : modular_entity(owner, args), serial("dectfty", owner) {}
 
 dectfty::~dectfty() {
     while (dectfty_call* call = calls_.first())

@@ -29,8 +29,8 @@ void dectmaster_sys_call::start(const dectmaster_reg& radio, serial* offered_by,
     send(serial_ref(offered_by), sig_event_accept{.taker = handset_.get_call()});
     if (!handset_.get_call())
         return released(handset_, far_);
-    handset_.send(
-        sig_event_setup_ack{.media = {.command = channels_command::select, .channel = -1}});
+    handset_.send(sig_event_setup_ack{
+        .media = {.command = channels_command::select, .channel = any_channel}});
     offer_ = std::move(setup.media);
     caller_ = setup.cgpn;
     master_.displays.transmit(ipei_, radio_);

@@ -191,8 +191,9 @@ bool dectradio_dectcall::on_alert(sig_event_alert& alert) {
     if (!media_.has_air_channel() && !media_.open(radio_.users.settings()))
         return false;
     if (!alert.media.channels)
-        alert.media = {
-            .channels = media_.channels(), .command = channels_command::select, .channel = -1};
+        alert.media = {.channels = media_.channels(),
+                       .command = channels_command::select,
+                       .channel = any_channel};
     return true;
 }
 
@@ -204,7 +205,7 @@ bool dectradio_dectcall::on_conn(sig_event_conn& conn) {
     conn.media = known ? call_media()
                        : call_media{.channels = media_.channels(),
                                     .command = channels_command::select,
-                                    .channel = -1};
+                                    .channel = any_channel};
     air_.send(sig_event_conn_ack{});
     return true;
 }

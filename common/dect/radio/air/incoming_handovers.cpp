@@ -74,7 +74,7 @@ call_media incoming_handovers::master_media() const {
     radio_master_leg* const leg = context_.call.media_leg();
     return {.channels = leg ? leg->media().channels() : packet(),
             .command = channels_command::select,
-            .channel = -1};
+            .channel = any_channel};
 }
 
 // Sends the new radio the events that lead to the present state of the call.

@@ -26,7 +26,7 @@ public:
     bool has_media() const { return leg_ && leg_->has_media(); }
     packet channels() const { return leg_ ? leg_->channels() : packet(); }
     call_media media(channels_command command) const { // media description for a master
-        return {.channels = channels(), .command = command, .channel = -1};
+        return {.channels = channels(), .command = command, .channel = any_channel};
     }
 
     void to_air(event e, std::vector<event> facilities = {});

@@ -8,7 +8,7 @@ namespace tarv_os {
 static modular_handler_of<dectlocalusers> dectlocalusers_handler("dectlocalusers");
 
 dectlocalusers::dectlocalusers(modular& owner, arguments args)
-    : modular_entity(owner, args), serial("DECTLOCALUSERS", 0, false, &owner),
+    : modular_entity(owner, args), serial("DECTLOCALUSERS", owner),
       module_(tarv_os::get_interface<dectusers_if>(owner)) {
     if (!the_vars)
         return;

@@ -213,7 +213,7 @@ void dectradio_mastercall::call_waiting() {
         send_master_facility(fty_event_call_waiting{});
     } else if (state_ == master_leg_state::init || state_ == master_leg_state::postponed) {
         send_to_master(
-            sig_event_alert{.media = {.command = channels_command::select, .channel = -1}},
+            sig_event_alert{.media = {.command = channels_command::select, .channel = any_channel}},
             event_list(fty_event_call_waiting{}));
         remote_.query_unknown_name();
     } else {

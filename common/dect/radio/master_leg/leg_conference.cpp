@@ -24,7 +24,7 @@ void leg_conference::open(const party_number& unit) {
                         .cdpn = unit,
                         .media = {.channels = packet_from_type(channels_type::remote),
                                   .command = channels_command::proposal,
-                                  .channel = -1}});
+                                  .channel = any_channel}});
 }
 
 void leg_conference::close() {

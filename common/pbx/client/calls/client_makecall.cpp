@@ -20,7 +20,7 @@ pbx_connector_api* pbx_client_makecall::place(const pbx_registration& phone,
                                       .cdpn = user.address().number,
                                       .source_email = user.address().h323,
                                       .dest_email = user.address().h323,
-                                      .media = {.channel = -1}},
+                                      .media = {.channel = any_channel}},
                                      facility_list(fty_event_tarvelonics_remote_control{}));
     if (leg)
         leg->intercepts().make<pbx_client_makecall>(target);

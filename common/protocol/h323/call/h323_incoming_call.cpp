@@ -60,7 +60,7 @@ h323_call_state h323_incoming_call::on_setup(received_message& setup) {
                                            signaling().provider().options().h245_trace);
         peer.update(media);
         setup.media = peer.offer;
-        setup.media.channel = -1;
+        setup.media.channel = any_channel;
     }
     if (!channel().reserve_srtp(setup.media))
         return refuse();

@@ -17,7 +17,7 @@ static module_of<h323> module_h323("h323");
 // ---- Lifetime
 
 h323::h323(arguments start_line)
-    : module_entity(start_line[0]), voip_provider("H323", 0, false, this),
+    : module_entity(start_line[0]), voip_provider("H323", *this),
       idle_connections([](unauthenticated_peer& one) { static_cast<h323_socket&>(one).abort(); }) {
     const auto word = [&](size_t i) { return i < start_line.size() ? start_line[i] : nullptr; };
     size_t place = 2;

@@ -17,7 +17,7 @@ public:
     MEM_CLASS(dns, "dns")
 
     explicit dns(arguments start_line)
-        : module_entity(start_line[0]), dns_provider("dns", 0, false, this),
+        : module_entity(start_line[0]), dns_provider("dns", *this),
           resolver_(*this, start_line.size() > 2 ? start_line[2] : "") {
         configure(start_line);
     }

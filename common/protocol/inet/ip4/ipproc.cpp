@@ -20,7 +20,7 @@ static serial* named_instance(arguments start_line, ip_start_word word) {
 }
 
 ipproc::ipproc(arguments start_line)
-    : module_entity(start_line[0]), socket_provider("IP", 0, false, this),
+    : module_entity(start_line[0]), socket_provider("IP", *this),
       log_(*this, *this, named_instance(start_line, log_word)),
       ppp_(ppp_factory_create ? ppp_factory_create(*this, named_instance(start_line, ppp_word))
                               : nullptr),

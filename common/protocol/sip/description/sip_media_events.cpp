@@ -22,7 +22,7 @@ call_media* sip_media_of(event& e) {
 }
 
 call_media sip_selected_media() {
-    return {.command = channels_command::select, .channel = -1};
+    return {.command = channels_command::select, .channel = any_channel};
 }
 
 private_event_media sip_read_media(event& e) {

@@ -7,8 +7,7 @@
 
 namespace tarv_os {
 
-sip_provider::sip_provider(const char* name)
-    : module_entity(name), voip_provider("SIP", 0, false, this) {}
+sip_provider::sip_provider(const char* name) : module_entity(name), voip_provider("SIP", *this) {}
 
 void sip_provider::begin(sip_protocol protocol) {
     protocol_ = protocol;

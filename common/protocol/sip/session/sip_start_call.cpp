@@ -154,7 +154,7 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
     };
     if (!call.is_control()) {
         setup.media = call.app_media.channels_out();
-        setup.media.channel = -1;
+        setup.media.channel = any_channel;
     }
     return setup;
 }

@@ -63,7 +63,7 @@ TEST(master_call, passes_on_early_media_and_faults) {
     EXPECT_EQ(handset->received(), "SIG_CHANNELS SIG_PROGRESS");
     EXPECT_EQ(first_port_of(handset->last<sig_event_channels>().media), 4000);
     const call_media& left = handset->last<sig_event_progress>().media;
-    EXPECT_TRUE(left.channel == -1 && !left.channels);
+    EXPECT_TRUE(left.channel == any_channel && !left.channels);
 
     // Messages with which the two stacks negotiate pass in both directions.
     handset->send_from_channel(channel_event_msg{packet("to the PBX")});

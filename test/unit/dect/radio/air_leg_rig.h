@@ -35,7 +35,7 @@ public:
         serial_queue_run();
     }
 
-    fake_call_ptr call_from_handset() { return air.offer({.media = {.channel = -1}}); }
+    fake_call_ptr call_from_handset() { return air.offer({.media = {.channel = any_channel}}); }
     fake_call_ptr call_to_handset(sig_event_setup setup = {}, event facility = {}) {
         leg = make_dectcall(radio.context(), *this, ipei, call_direction::to_handset, nullptr);
         send_to_handset(std::move(setup),
@@ -69,7 +69,7 @@ public:
         move& made = moves.emplace_back();
         made.handset =
             air.offer({.facilities = {{event_to_packet(fty_event_tarvelonics_handover{})}},
-                       .media = {.channel = -1}});
+                       .media = {.channel = any_channel}});
         made.at_new = radio.registration.master.take_call();
         if (!made.at_new)
             return false;

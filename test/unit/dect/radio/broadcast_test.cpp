@@ -17,7 +17,7 @@ TEST(dect_radio_broadcast, the_first_handset_to_answer_gets_the_call) {
         const context_t radios[] = {rig.add_radio("A"), rig.add_radio("B")};
         const fake_call_ptr master = rig.above().offer({.cdpn = party_number(0x80, "*"),
                                                         .addr = ip_addr::v4(192, 0, 2, 1),
-                                                        .media = {.channel = -1}});
+                                                        .media = {.channel = any_channel}});
         ASSERT_TRUE(master);
         const fake_call_ptr copies[] = {rig.below().take_call(radios[0]),
                                         rig.below().take_call(radios[1])};

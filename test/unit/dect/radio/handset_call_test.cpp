@@ -28,15 +28,16 @@ public:
     }
 
     fake_call_ptr handset_calls(const char* number) {
-        return air.offer(
-            {.cdpn = party_number(party_number::unknown, number), .media = {.channel = -1}});
+        return air.offer({.cdpn = party_number(party_number::unknown, number),
+                          .media = {.channel = any_channel}});
     }
     // Makes a master call the handset. Returns the master's end of the call.
     fake_call_ptr master_calls() {
         dectradio_call& call = calls.empty() || calls.back()->has_ended() ? begin() : *calls.back();
-        call.offer(radio.registration,
-                   {.cgpn = party_number(party_number::unknown, "30"), .media = {.channel = -1}},
-                   nullptr, dectradio_call::turn::now);
+        call.offer(
+            radio.registration,
+            {.cgpn = party_number(party_number::unknown, "30"), .media = {.channel = any_channel}},
+            nullptr, dectradio_call::turn::now);
         const fake_call_ptr made = radio.registration.master.open_calls().back();
         serial_queue_run();
         return made;

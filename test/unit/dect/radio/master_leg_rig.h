@@ -26,7 +26,8 @@ public:
                             radio_master_leg::keep kept = radio_master_leg::keep::no) {
         if (direction == call_direction::to_handset)
             return add_leg(registration,
-                           {.cgpn = party_number(0x80, "30"), .media = {.channel = -1}}, kept);
+                           {.cgpn = party_number(0x80, "30"), .media = {.channel = any_channel}},
+                           kept);
         leg_under_test& made = make_leg(direction, registration);
         made->send_to_master(sig_event_setup{.cdpn = party_number(0x80, "20")});
         serial_queue_run();

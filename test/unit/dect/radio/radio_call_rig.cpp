@@ -366,7 +366,7 @@ radio_masters::choice radio_call_rig::select_master(std::string_view id, std::st
 }
 
 sig_event_setup radio_call_rig::setup_of_master() {
-    return {.cgpn = party_number(party_number::unknown, "30"), .media = {.channel = -1}};
+    return {.cgpn = party_number(party_number::unknown, "30"), .media = {.channel = any_channel}};
 }
 
 void radio_call_rig::offer(dectradio_call::turn when) {
@@ -444,7 +444,7 @@ void radio_call_rig::play(std::string_view steps) {
 void radio_call_rig::step(std::string_view word) {
     if (word == "out" || word == "dial")
         call->air_setup({.cdpn = party_number(party_number::unknown, word == "out" ? "23" : ""),
-                         .media = {.channel = -1}},
+                         .media = {.channel = any_channel}},
                         nullptr);
     else if (word == "in")
         offer();

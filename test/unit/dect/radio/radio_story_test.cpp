@@ -100,7 +100,7 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     const fake_call_ptr dialling = radio.air->offer({.cdpn = party_number::from_text("20"),
                                                      .sending_complete = true,
                                                      .reference = anna->reference,
-                                                     .media = {.channel = -1}});
+                                                     .media = {.channel = any_channel}});
     ASSERT_TRUE(dialling);
     run_for(50);
     EXPECT_EQ(rig.pbx.line->offer().cdpn.digits(), "20");
@@ -138,7 +138,7 @@ TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
     const fake_call_ptr login = radio.air->offer({.cdpn = party_number::from_text("*0*21*1234#"),
                                                   .sending_complete = true,
                                                   .reference = handset->reference,
-                                                  .media = {.channel = -1}});
+                                                  .media = {.channel = any_channel}});
     ASSERT_TRUE(login);
     run_for(2000);
     EXPECT_EQ(login->received(), "SIG_SETUP_ACK SIG_DISC SIG_REL");

@@ -92,7 +92,7 @@ TEST_F(h323_trunk, a_setup_arrives_with_all_its_elements) {
                                .progress = packet(bytes("8083")),
                                .conf_id = call_identifier{1},
                                .call_id = call_identifier{2},
-                               .media = {.channel = -1},
+                               .media = {.channel = any_channel},
                                .signal = {0x40},
                                .src_url = "h323:anna@a.example",
                                .dst_url = "h323:bob@b.example"};

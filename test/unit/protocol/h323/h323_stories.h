@@ -14,7 +14,7 @@ inline party_number number(const char* text) {
 
 // Describes a voice call that needs no media channel.
 inline sig_event_setup voice_to(const char* digits, context_t endpoint = 0) {
-    return {.cdpn = number(digits), .reference = endpoint, .media = {.channel = -1}};
+    return {.cdpn = number(digits), .reference = endpoint, .media = {.channel = any_channel}};
 }
 
 // After each test no object may be left, and no sockets except those of a gatekeeper.

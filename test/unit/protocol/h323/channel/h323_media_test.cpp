@@ -284,7 +284,8 @@ TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
         app_call& room = box.trunk.accept();
         room.send(sig_event_conn{
             .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
-        room.send(sig_event_channels{{.command = channels_command::request, .channel = -1}});
+        room.send(
+            sig_event_channels{{.command = channels_command::request, .channel = any_channel}});
         const call_media offer = room.last<sig_event_channels>().media;
         EXPECT_EQ(offer.command, channels_command::proposal);
 

@@ -126,7 +126,7 @@ TEST_F(sip_call_life, both_sides_release_at_once_and_the_call_layer_is_notified_
 
 const sig_event_setup setup_without_offer{
     .cdpn = party_number::from_text("1"),
-    .media = {.command = channels_command::proposal, .channel = -1}};
+    .media = {.command = channels_command::proposal, .channel = any_channel}};
 const sig_event_info digit_2{.cdpn = party_number::from_text("2")};
 
 TEST_F(sip_call_life, a_setup_and_later_events_wait_for_the_offer) {

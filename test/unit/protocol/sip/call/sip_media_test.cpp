@@ -357,7 +357,7 @@ TEST(sip_media, closed_streams_are_not_offered) {
 TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    app.send_media({.command = request, .channel = -1});
+    app.send_media({.command = request, .channel = any_channel});
     rig.respond("INVITE", 488);
     const auto port = [&] {
         return channels::decode(app.last<sig_event_channels>().media.channels).coders.front().port;
@@ -379,7 +379,9 @@ TEST(sip_media, an_offerless_invite_gets_the_unchanged_offer_of_the_other_phone)
 
 // The peer and the call layer both want an offer from each other.
 TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
-    const auto asks = [](app_call& app) { app.send_media({.command = request, .channel = -1}); };
+    const auto asks = [](app_call& app) {
+        app.send_media({.command = request, .channel = any_channel});
+    };
     for (const char* answer : {"with media", "without", "without, after a request"}) {
         SCOPED_TRACE(answer);
         const bool has_asked = str::contains(answer, "after");
@@ -430,7 +432,7 @@ TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
     sip_gateway_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
-    app.send(sig_event_conn{.media = {.channel = -1}});
+    app.send(sig_event_conn{.media = {.channel = any_channel}});
     EXPECT_EQ(rig.sent(), "");
     rig.pass(2 * ticks_per_second);
     EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
@@ -970,7 +972,7 @@ TEST_P(sip_joined_media, streams_keep_their_order_in_each_session) {
 TEST_P(sip_joined_media, an_offerless_invite_is_passed_on_without_an_offer) {
     rig.request("INVITE");
     a = &rig.accept();
-    b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
+    b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = any_channel}});
     unpause();
     ASSERT_EQ(rig.sent(), "INVITE");
     EXPECT_EQ(rig.last("INVITE").body(), "");
@@ -995,7 +997,7 @@ TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_formerly_held_peer) {
     rig.peer_answers("recvonly");
     a->forget();
     std::ignore = rig.sent();
-    b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
+    b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = any_channel}});
     unpause();
     for (const unsigned port : {6100, 6200}) { // the peer that is asked first makes the offer
         ASSERT_EQ(rig.sent(), "INVITE");

@@ -54,14 +54,16 @@ inline std::string coders_of(const channels& record) {
 
 inline call_media media_of(const char* coders, channels_command command,
                            channels_type type = channels_type::remote, uint16_t port = 4000) {
-    return {.channels = record_of(coders, type, port).encode(), .command = command, .channel = -1};
+    return {.channels = record_of(coders, type, port).encode(),
+            .command = command,
+            .channel = any_channel};
 }
 
 inline call_media protected_media_of(const char* coders,
                                      channels_command command = channels_command::select) {
     channels record = record_of(coders);
     record.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
-    return {.channels = record.encode(), .command = command, .channel = -1};
+    return {.channels = record.encode(), .command = command, .channel = any_channel};
 }
 
 // Returns media as the call layer receives them from a SIP call on its other leg. That phone has
@@ -73,7 +75,7 @@ inline call_media sdp_media(const std::string& lines, channels_command command,
     channels_from_sdp(sdp, record);
     packet text(sdp);
     text.set_sort_key(sdp_packet_key);
-    call_media media{.channels = record.encode(), .command = command, .channel = -1};
+    call_media media{.channels = record.encode(), .command = command, .channel = any_channel};
     media.faststart.add(std::move(text));
     return media;
 }

@@ -449,7 +449,8 @@ TEST(sip_outgoing, crossing_offers_answer_each_other) {
 
 TEST(sip_outgoing, an_offer_after_an_offerless_invite_waits_for_the_peers_offer) {
     outgoing_rig rig;
-    app_call& app = rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = -1}});
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = any_channel}});
     const packet nothing_yet = channels{.type = channels_type::remote}.encode();
     app.send_media({.channels = nothing_yet});
     EXPECT_EQ(rig.last("INVITE").body(), "");
@@ -890,8 +891,8 @@ TEST(sip_outgoing, an_announcement_at_the_end_needs_support_by_the_peer) {
 // callee makes one.
 TEST(sip_outgoing, media_that_come_after_their_invite_answer_the_callee) {
     sip_gateway_rig rig;
-    app_call& app = rig.dial(
-        {.cdpn = party_number::from_text("100"), .media = {.command = proposal, .channel = -1}});
+    app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
+                              .media = {.command = proposal, .channel = any_channel}});
     rig.pass(4 * ticks_per_second);
     ASSERT_EQ(rig.sent(), "INVITE");
     app.send_media(app_media(proposal));

@@ -315,16 +315,16 @@ TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_port
     own.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
     own.audio.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")};
     sip_gateway_rig rig;
-    app_call& app =
-        rig.connect_outgoing({.channels = own.encode(), .command = proposal, .channel = -1},
-                             offering("m=audio 6000 RTP/SAVP 8;a=setup:active;" + print));
+    app_call& app = rig.connect_outgoing(
+        {.channels = own.encode(), .command = proposal, .channel = any_channel},
+        offering("m=audio 6000 RTP/SAVP 8;a=setup:active;" + print));
     const auto answer_to = [&](unsigned port, const char* direction, unsigned version) {
         rig.request("INVITE",
                     offering(lib_string("m=audio %u UDP/TLS/RTP/SAVP 8;a=setup:actpass;", port) +
                                  print + direction,
                              version));
         if (port != 6000)
-            app.send_media({.channels = own.encode(), .command = select, .channel = -1});
+            app.send_media({.channels = own.encode(), .command = select, .channel = any_channel});
         const std::string answer = lines_of(rig.last("200").body(), {"m=", "a=crypto", "a=setup"});
         rig.request("ACK");
         return answer;
