@@ -90,15 +90,17 @@ static std::string cut_display_text(std::string text, bool is_utf8) {
 std::string dect_display_format(std::string_view text, const handset_display& display) {
     std::string lines(text);
     constexpr std::string_view new_line = "<nl>";
-    for (size_t at = 0; display.kelto && (at = lines.find(new_line, at)) != lines.npos;)
-        lines.replace(at, new_line.size(), "\n");
+    if (display.kelto)
+        for (size_t at = 0; (at = lines.find(new_line, at)) != lines.npos;)
+            lines.replace(at, new_line.size(), "\n");
 
     std::string shown =
         dect_display_wrap(lines, display.lines, display.columns, display_characters::utf8);
-    if (!display.is_utf8())
+    if (!display.is_utf8()) {
         shown = str::to_latin1(shown);
-    if (!display.is_utf8() && display.kelto)
-        shown = latin1_to_handset_page(shown);
+        if (display.kelto)
+            shown = latin1_to_handset_page(shown);
+    }
     return cut_display_text(std::move(shown), display.is_utf8());
 }
 

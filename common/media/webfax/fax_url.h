@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The contents of one CHANNEL_CONTROL: a part of a text, after its length and a type.
+// One CHANNEL_CONTROL has a length, a type, and a text or a part of it.
 struct fax_url_part {
     std::string text;
     bool more = false; // more parts follow

@@ -7,14 +7,22 @@ constexpr uint32_t tick_ms = 1000 / ticks_per_second;
 
 static jitter_settings fax_audio_settings(uint8_t type, uint32_t packet_ms) {
     const auto in_frames = [&](uint32_t frame_ms, uint32_t bytes) {
-        return jitter_settings{type, std::max(packet_ms / frame_ms, 1u) * frame_ms, bytes, 40, 50,
-                               60};
+        return jitter_settings{.media_type = type,
+                               .packet_ms = std::max(packet_ms / frame_ms, 1u) * frame_ms,
+                               .frame_bytes = bytes,
+                               .min_delay_ms = 40,
+                               .target_delay_ms = 50,
+                               .max_delay_ms = 60};
     };
     switch (type) {
     case media_type::g711a:
     case media_type::g711u:
     case media_type::g722:
-        return {type, packet_ms, packet_ms * 8, 0, 60, 120};
+        return {.media_type = type,
+                .packet_ms = packet_ms,
+                .frame_bytes = packet_ms * 8,
+                .target_delay_ms = 60,
+                .max_delay_ms = 120};
     case media_type::g723:
         return in_frames(30, 24);
     case media_type::g729:

@@ -141,7 +141,7 @@ void mobile_phone::leave_source() {
 
 void mobile_phone::play(pbx_tone tone) {
     if (pbx_connector_api* own = leg())
-        own->media().unjoin();
+        own->media().unjoin(); // may end the leg
     if (pbx_connector_api* own = leg(); own && own->links().peer()) {
         sig_event_setup setup;
         setup.media.channel = any_channel;

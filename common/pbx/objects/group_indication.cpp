@@ -256,7 +256,8 @@ bool pbx_gi_send::intercept_recv(event& e) {
     return true;
 }
 
-// A phone that refuses these calls isn't called again for the facilities that it has refused.
+// If the phone has refused the call, the waiting facilities are dropped. Otherwise the phone is
+// called again for them.
 void pbx_gi_send::leg_ended(pbx_connector_api&) {
     if (state_ == state::calling)
         pending_.clear();

@@ -95,8 +95,8 @@ struct user_record {
     static constexpr char element_name[] = "user";
     bool layout(record_io& io); // the attributes of <user>, the first value of `pbx`
     void read_child(xml_body_element element, std::string_view source); // later values of `pbx`
-    // Modifications for an add-or-replace of the entry from which `before` was read; null if there
-    // is none. They don't include cn, guid and repsrc.
+    // Modifications for an add-or-replace of the stored entry, from which `before` was read. For a
+    // new entry, `before` is null. They don't include cn, guid and repsrc.
     ldap_mods write(const user_record* before) const;
     ldap_mod guid_mod() const; // identifies the entry, so that it can be renamed
 

@@ -22,7 +22,7 @@ constexpr diversion_kind procedures[] = {diversion_kind::cfu, diversion_kind::cf
 
 constexpr uint16_t no_error = 0;
 
-// ---- Groups: served parties with only a name. Only dynamic members can enter and leave.
+// ---- Groups: a served party with only a name is a group, which a dynamic member enters or leaves
 
 const membership_record* place_in(const pbx_user& user, const fty_party& group) {
     const std::vector<membership_record>& groups = user.record().groups;

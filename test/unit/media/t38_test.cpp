@@ -25,7 +25,7 @@ struct t38_end final : serial, t38_user {
     std::string events;
 };
 
-// Returns a datagram with the end of a valid frame. Its data is the last digit of its number.
+// Returns a datagram with the end of a valid frame, whose data is the last digit of `number`.
 packet frame_datagram(uint16_t number, bool with_secondary = false) {
     const auto message = [](uint16_t n) {
         return fax_message{{fax_field::hdlc_fcs_ok, {}}, packet(lib_string(":%u", n % 10))};

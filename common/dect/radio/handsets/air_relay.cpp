@@ -231,11 +231,10 @@ void air_relay::request(const radio_request& wanted, dectradio_reg* master) {
     if (wanted.ar_request && !knows_all_handsets) // then the master decides on access
         return ask_master();
 
-    const std::optional<radio_request> unanswered = parts_.users.request(wanted);
-    if (!unanswered || !registration)
+    if (parts_.users.answer(wanted) || !registration)
         return;
     registration->inc_request();
-    registration->link().send(*unanswered);
+    registration->link().send(wanted);
 }
 
 // ---- To the masters

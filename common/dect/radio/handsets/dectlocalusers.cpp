@@ -106,13 +106,13 @@ void dectlocalusers::update_subscription(users_subscription agreed, context_t re
                      users_message(std::move(agreed)));
 }
 
-std::optional<radio_request> dectlocalusers::request(const radio_request& wanted) {
+bool dectlocalusers::answer(const radio_request& wanted) {
     dectlocalendpoint* const handset =
         wanted.ck_request ? find_handset_by_cki(wanted.ipei) : find_handset(wanted.ipei);
     if (!handset || handset->is_deleted())
-        return wanted;
+        return false;
     handsets_.report_again(*handset);
-    return std::nullopt;
+    return true;
 }
 
 // ---- The administration

@@ -36,9 +36,9 @@ public:
     // Call when the air side has agreed on a subscription with a handset, or when another
     // registration serves the handset. Notifies the masters.
     void update_subscription(users_subscription agreed, context_t registration);
-    // Handles a handset's request for access. Sends a known handset to the air side again. For an
-    // unknown one, returns the request for the master.
-    std::optional<radio_request> request(const radio_request& wanted);
+    // Answers a handset's request for access: sends the handset to the air side again. Returns
+    // false if the handset is unknown, and only a master can answer.
+    bool answer(const radio_request& wanted);
 
     void remove_for_air_side(dectlocalendpoint& handset);
     void release(dectlocalendpoint& handset) { handsets_.release(handset); }

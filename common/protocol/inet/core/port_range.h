@@ -15,9 +15,9 @@ public:
     bool empty() const { return high_ == 0; }
     bool contains(uint32_t port) const { return !empty() && port >= low_ && port <= high_; }
 
-    // Returns 0 if no port is free.
+    // Looks only at every `step`th port. Returns 0 if none of these is free.
     template <class IsFree>
-    uint16_t next(uint32_t step, IsFree is_free) {
+    uint16_t next_free(IsFree is_free, uint32_t step = 1) {
         for (uint32_t left = (high_ - low_) / step + 1; left; --left) {
             last_ = last_ + step > high_ ? low_ : last_ + step;
             if (is_free(static_cast<uint16_t>(last_)))

@@ -68,7 +68,7 @@ uint16_t tcp_layer::choose_port(const tcp_socket& socket) {
     port_range& range = nat ? nat_ports_ : ports_;
     const socket_table& table = table_for(socket);
     socket_key key = socket.key();
-    const uint16_t port = range.next(1, [&](uint16_t candidate) {
+    const uint16_t port = range.next_free([&](uint16_t candidate) {
         key.local_port = candidate;
         return nat == nat_ports_.contains(candidate) && !table.find(key);
     });

@@ -80,12 +80,12 @@ uint16_t udp_layer::choose_port(const udp_socket& socket) {
         return !nat_ports_.contains(port) && !table.has_local_port(port);
     };
     if (socket.is_rtp) {
-        if (const uint16_t port = rtp_ports_.next(2, is_free))
+        if (const uint16_t port = rtp_ports_.next_free(is_free, 2))
             return port;
         api.get_log().out_of_ports(ip_alarm::out_of_rtp_ports, "UDP-RTP", rtp_ports_.low(),
                                    rtp_ports_.high());
     }
-    const uint16_t port = ports_.next(1, [&](uint16_t port) {
+    const uint16_t port = ports_.next_free([&](uint16_t port) {
         return !rtp_ports_.contains(port) && !(socket.is_rtp && port % 2) && is_free(port);
     });
     if (!port)

@@ -50,10 +50,11 @@ static bool is_same_target(const SIP_URI& before, const SIP_URI& now, uint16_t d
 // strict router, it also remains the target.
 bool sip_call_dialog::update_target(const SIPMessage& reinvite, uint16_t default_port) {
     const sip_route_set& routes = dialog_.route_set;
+    const bool first_router_is_strict = !routes.empty() && !str::contains(routes.back(), ";lr");
     const std::string contact = SIP_Contact(reinvite).address;
     const std::string_view moved_to = sip_get_uri_with_params(contact);
-    if (moved_to.empty() || is_same_target(SIP_URI(target()), SIP_URI(moved_to), default_port) ||
-        (!routes.empty() && !str::contains(routes.back(), ";lr")))
+    if (moved_to.empty() || first_router_is_strict ||
+        is_same_target(SIP_URI(target()), SIP_URI(moved_to), default_port))
         return false;
     dialog_.request_uri = moved_to;
     return true;

@@ -41,7 +41,8 @@ sip_inbound_subscription* sip_peer_subscriptions::find(sip_event_package package
 }
 
 void sip_peer_subscriptions::on_timer(context_t timer) {
-    const auto found = by_timer_.find(timer - timer % 2);
+    const context_t expiry_timer = timer - timer % 2; // a digit timer has the next odd number
+    const auto found = by_timer_.find(expiry_timer);
     if (found == by_timer_.end())
         return debug::printf("sip_client::serial_timeout() Unknown subscription 0x%X", timer);
     sip_inbound_subscription* const subscription = found->second;

@@ -47,8 +47,9 @@ void sip_reg::recv_register_response(sip_tac& tac, SIPMessage& response) {
 // ---- Success
 
 static text diversion_text_of(const SIPMessage& ok) {
+    constexpr size_t most_lines = 2; // the others are ignored
     text found;
-    for (size_t line = 0; line < 2; ++line)
+    for (size_t line = 0; line < most_lines; ++line)
         for (const std::string& part : SIP_Call_Info(ok, line).parts)
             if (part.starts_with("diversion-message=") || part.starts_with("absence-reason="))
                 found = part;

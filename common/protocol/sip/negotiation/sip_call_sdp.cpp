@@ -44,8 +44,8 @@ uint32_t sip_call_sdp::srtp_streams() const {
     const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
         return is_audio(entry) && entry.number != first->number;
     });
-    // The key shows whether a single stream has SRTP. The record has no key if only the endpoints
-    // know it.
+    // If there is only one audio stream, the key in the record shows whether it has SRTP. But if
+    // the endpoints exchange the key by themselves, the record doesn't have it.
     if (!twice && (descriptions_.app.record.key.suite || !descriptions_.app.answers() ||
                    !descriptions_.streams.have_only_srtp()))
         return 0;

@@ -143,7 +143,7 @@ bool sip_media_agreement::leaves_caller_without_srtp() const {
 bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer,
                                             const sip_active_coders& running) {
     sip_channel_coders& coders = call_.channel()->coders;
-    // Our own media stop during an exchange.
+    // If our own media have stopped for this exchange, the codec that was in use is the saved one.
     const uint16_t before = running.audio.coder ? running.audio.coder : coders.saved_audio().coder;
     if (!before || coder_among(t38_coders, before) || !channels_switches_to_fax(offer.record))
         return false;

@@ -25,7 +25,7 @@ bool sip_new_channels::prepare() {
         call_.encryption_grant.free();
     else if (!prepare_local_media())
         return false;
-    remove_unwanted_coders();
+    adjust_coders();
     return true;
 }
 
@@ -89,7 +89,7 @@ void sip_new_channels::choose_local_key() {
     record.key = plain ? srtp_key{} : channel_.media.make_key(suite);
 }
 
-void sip_new_channels::remove_unwanted_coders() {
+void sip_new_channels::adjust_coders() {
     const bool offer = command == channels_command::proposal;
     if (!offer && command != channels_command::select)
         return;

@@ -33,7 +33,7 @@ private:
     bool prepare_local_media();
     void apply_preferences();
     void choose_local_key();
-    void remove_unwanted_coders();
+    void adjust_coders();
 
     sip_call& call_;
     sip_channel& channel_;

@@ -5,8 +5,9 @@
 
 namespace tarv_os {
 
-// The numbers are also contexts of timers. They start at a high value, so that they differ from the
-// contexts of the owner's own timers.
+// The numbers are also contexts of timers: an even number for the expiry timer, and the next one
+// for the digit timer. They start at a high value, so that they differ from the contexts of the
+// owner's own timers.
 static context_t next_subscription_number() {
     static context_t last = 0x10000;
     return last += 2;

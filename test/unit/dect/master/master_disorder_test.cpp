@@ -109,7 +109,7 @@ private:
 
     void pbx_calls() {
         const auto& all = rig_.pbx().signalings;
-        if (!all.empty() && &all.front()->listener())
+        if (!all.empty())
             one_of(all)->offer({.cgpn = party_number::from_text("77"),
                                 .cdpn = party_number::from_text(pick({"10", "20", "30"})),
                                 .facilities = facilities(),

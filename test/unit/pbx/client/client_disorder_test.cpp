@@ -144,16 +144,16 @@ private:
         const size_t user = below(std::size(names));
         std::unique_ptr<pbx_client_app>& client = clients_[user];
         std::string line = one_of(requests);
-        const command_words words = lib_tokenize(line.data(), 9);
+        const std::vector<const char*> words = lib_tokenize(line.data(), line.size()).words;
         pbx_client_app::argument_list arguments;
-        for (const std::string_view name : std::span(words.words).subspan(1)) {
-            const bool is_text = name == "name" || name == "hw" || name == "filter";
-            arguments.emplace_back(words.words[arguments.size() + 1],
-                                   name == "number" ? any_number()
-                                   : is_text        ? std::string(one_of(names))
-                                                    : any_id());
+        for (const char* name : std::span(words).subspan(1)) {
+            const std::string_view kind = name;
+            const bool is_text = kind == "name" || kind == "hw" || kind == "filter";
+            arguments.emplace_back(name, kind == "number" ? any_number()
+                                         : is_text        ? std::string(one_of(names))
+                                                          : any_id());
         }
-        if (client->ask(words.words[0], arguments) != "ok") // the session has ended
+        if (client->ask(words[0], arguments) != "ok") // the session has ended
             client = std::make_unique<pbx_client_app>(rig_, names[user]);
         std::ignore = client->updates();
     }

@@ -108,7 +108,8 @@ ip_config::ethif_update ip_config::update_ethif(const char* name, arguments opti
     if (!kept)
         kept = std::make_unique<ip_ethif_config>();
     given.error = kept->error; // an error found by a form must still be shown
-    return {static_cast<ethif_config&>(*kept) = std::move(given), changed};
+    static_cast<ethif_config&>(*kept) = std::move(given);
+    return {*kept, changed};
 }
 
 ip_config::pppif_update ip_config::update_pppif(const char* name, arguments options) {
@@ -123,7 +124,8 @@ ip_config::pppif_update ip_config::update_pppif(const char* name, arguments opti
                          given.remote_link.password != kept->remote_link.password;
     const bool switched = !is_new && given.disable != kept->disable;
     given.error = kept->error;
-    return {static_cast<pppif_config&>(*kept) = std::move(given), changed, switched};
+    static_cast<pppif_config&>(*kept) = std::move(given);
+    return {*kept, changed, switched};
 }
 
 } // namespace tarv_os
