@@ -3,11 +3,10 @@
 
 #include "common/dect/system_settings.h"
 #include "common/lib/enum_words.h"
+#include "common/os/hidden_password.h"
 #include "common/voip/media/coder_setting.h"
 
 namespace tarv_os {
-
-constexpr std::string_view hidden_secret = "********"; // shown in forms for a secret that is set
 
 class setting_options {
 public:

@@ -1,6 +1,7 @@
 #include "common/lib/str.h"
 #include "common/os/config.h"
 #include "common/os/debug.h"
+#include "common/os/hidden_password.h"
 
 #include <algorithm>
 
@@ -151,7 +152,7 @@ std::optional<text> config_text::read(const char* word) const {
     const std::string converted = str::latin1_to_utf8(given, 2000);
     const bool secret = str::contains(str::to_lower(name()), "pwd");
     debug::printf("!may_be_utf8 /%s", name());
-    debug::printf("utf8: %s", secret ? "********" : converted);
+    debug::printf("utf8: %s", secret ? hidden_password : converted);
     return converted;
 }
 

@@ -1,11 +1,13 @@
 #include "common/voip/dect_event.h"
 
+#include "common/os/hidden_password.h"
+
 namespace tarv_os {
 
 void sig_event_dect_add::trace(trace_text& out) const {
     out.print("SIG_DECT_ADD(ref=0x%x,ipei=%s,dsp=\"%s\",pin=%s,subs_len=%u,cki=\"%s\",ciph_len=%u,"
               "mcid=\"%s\",e164=%s,dev mm support=%u%s%s%s)",
-              ref, ipei, display, pin.empty() ? "" : "********", subscription.length, cki,
+              ref, ipei, display, pin.empty() ? "" : hidden_password, subscription.length, cki,
               cipher_key.length, mcid, e164, dev_mm_support, anonymous ? ",anonymous" : "",
               user_assigned ? ",user-assigned" : "", unknown ? ",unknown" : "");
 }

@@ -27,7 +27,7 @@ packet dectradio::xml_info(arguments words) {
     const xml_body_node info = xml_body_node(document, xml_io::none).add("info");
     xml_form(document, info.index(), words);
     const dectradio_reg* const primary = masters_.primary();
-    info.attribute("master-pwd", password_.value() ? hidden_secret : std::string_view())
+    info.attribute("master-pwd", password_.value() ? hidden_password : "")
         .attribute("rfpi", activation_.identity())
         .number_if_any("max-rtp-calls", start_.streams)
         .number_if_any("max-srtp-calls", start_.srtp_streams)
@@ -55,7 +55,7 @@ packet dectradio::xml_info(arguments words) {
 void dectradio::write_masters(xml_body_node info) const {
     for (const extra_master& each : extra_masters_.all()) {
         const xml_body_node add = info.add("add").attribute("name", each.name);
-        add.text_if_any("pwd", each.password.empty() ? "" : hidden_secret);
+        add.text_if_any("pwd", each.password.empty() ? "" : hidden_password);
         address_if_any(add, "ip", each.addr);
         address_if_any(add, "alt-ip", each.alternate);
         const auto is_its = [&](const auto& one) { return one->configured_address() == each.addr; };

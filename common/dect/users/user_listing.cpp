@@ -7,6 +7,7 @@
 #include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/users_context.h"
 #include "common/lib/document/xml_body.h"
+#include "common/os/hidden_password.h"
 
 namespace tarv_os {
 
@@ -54,7 +55,7 @@ void write_user_xml(const users_context& database, const dectuser& user, const c
         .attribute("usn", lib_string("%u", user.usn))
         .text_if_any("e164", user.address.number.digits())
         .text_if_any("h323", user.address.h323.utf8())
-        .text_if_any("pwd", user.password.empty() ? "" : "********")
+        .text_if_any("pwd", user.password.empty() ? "" : hidden_password)
         .attribute("auth", user.auth)
         .text_if_any("admin", user.admin == dect_rights::none ? "" : dect_rights_name(user.admin));
     if (user.critical)

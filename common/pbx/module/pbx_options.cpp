@@ -1,6 +1,7 @@
 #include "common/pbx/module/pbx_options.h"
 
 #include "common/lib/str.h"
+#include "common/os/hidden_password.h"
 #include "common/os/modular.h"
 #include "common/os/vars.h"
 #include "common/pbx/directory/pbx_replication.h"
@@ -40,7 +41,6 @@ constexpr password_field password_fields[] = {
     {"appshare-pwd", appshare_password_variable},
     {"appshare-meeting-pwd", appshare_meeting_password_variable},
     {"reporting-pwd", reporting_password_variable}};
-constexpr std::string_view hidden_password = "********";
 
 uint32_t ticks_of_seconds(uint32_t seconds) {
     return std::min(seconds, UINT32_MAX / ticks_per_second) * ticks_per_second;

@@ -1,6 +1,7 @@
 #include "common/pbx/phone/phone_attributes.h"
 
 #include "common/lib/enum_words.h"
+#include "common/os/hidden_password.h"
 
 #include <algorithm>
 
@@ -38,7 +39,7 @@ void phone_value_parse(std::string& value, std::string_view text) {
 }
 
 void phone_value_parse(phone_password& value, std::string_view text) {
-    if (text != phone_password::mask)
+    if (text != hidden_password)
         value.secret = text;
 }
 

@@ -5,6 +5,7 @@
 #include "common/lib/document/xml.h"
 #include "common/lib/ip_addr.h"
 #include "common/lib/str.h"
+#include "common/os/hidden_password.h"
 #include "common/pbx/phone/phone_values.h"
 
 #include <span>
@@ -70,7 +71,7 @@ struct phone_attr_desc {
         if (!forced && (is_default || text.empty()))
             return {};
         if (holds<phone_password>() && !options.passwords && !text.empty())
-            return phone_attr_text(name, phone_password::mask);
+            return phone_attr_text(name, hidden_password);
         return phone_attr_text(name, text);
     }
 

@@ -22,7 +22,6 @@ struct phone_digits {
 };
 
 struct phone_password {
-    static constexpr std::string_view mask = "********"; // shown for a password; ignored when read
     std::string secret;
 
     friend bool operator==(const phone_password&, const phone_password&) = default;

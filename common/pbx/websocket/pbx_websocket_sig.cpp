@@ -4,6 +4,7 @@
 #include "common/media/media_module.h"
 #include "common/media/sdp/sdp.h"
 #include "common/os/debug.h"
+#include "common/os/hidden_password.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/websocket/ice_servers.h"
@@ -118,7 +119,7 @@ static std::string without_secrets(std::string_view sdp) {
         const std::string_view line = str::take_line(sdp);
         const size_t value = line.find(':');
         if (str::after_prefix(line, "a=crypto:") || str::after_prefix(line, "a=ice-pwd:"))
-            (shown += line.substr(0, value + 1)) += "********";
+            (shown += line.substr(0, value + 1)) += hidden_password;
         else
             shown += line;
         shown += '\n';

@@ -2,6 +2,7 @@
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "common/os/hidden_password.h"
 
 namespace tarv_os {
 
@@ -30,7 +31,7 @@ void trace_web_command(const http_head& head) {
             continue;
         const std::string small = str::to_lower(str::url_decode(name));
         if (str::contains(small, "pwd") || str::contains(small, "pass"))
-            value = "********";
+            value = hidden_password;
         else if (name == "guid" && value != "*")
             search = search_by_guid(std::exchange(value, "*"));
         query += lib_string("%s%s=%s", query.empty() ? "?" : "&amp;", name, value);

@@ -3,6 +3,7 @@
 #include "common/lib/header_parameters.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "common/os/hidden_password.h"
 #include "common/os/open_account.h"
 #include "common/os/services.h"
 
@@ -83,7 +84,7 @@ void http_login::start_clear(const http_login_request& request, const serial_ref
     const text domain = has_domain(request) && !head.domain.empty() ? text(head.domain) : text();
     const std::string path =
         head.domain.empty() ? head.uri : head.uri.substr(0, head.uri.rfind('/'));
-    settings_.http_trace("u=%s p=%s", claimed_user_, "********");
+    settings_.http_trace("u=%s p=%s", claimed_user_, hidden_password);
     settings_.http_trace("do_login %s.%u ( %s ) %s", connection_.name(), connection_.level(), path,
                          domain ? domain.c_str() : "no domain");
     connection_.send(

@@ -2,6 +2,7 @@
 
 #include "common/lib/enum_words.h"
 #include "common/lib/format.h"
+#include "common/os/hidden_password.h"
 
 namespace tarv_os {
 
@@ -14,7 +15,7 @@ const char* httpclient_method_name(httpclient_method method) {
 void httpclient_event_request::trace(trace_text& out) const {
     out.print("HTTPCLIENT_REQUEST(%i,%s,%s,%s)", static_cast<int32_t>(method),
               url.view().substr(0, url.view().find('?')), username.or_null(),
-              password ? "********" : nullptr);
+              password ? hidden_password.data() : nullptr);
 }
 
 void httpclient_event_status::trace(trace_text& out) const {

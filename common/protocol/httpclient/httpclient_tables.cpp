@@ -1,11 +1,10 @@
 #include "common/protocol/httpclient/httpclient_tables.h"
 
 #include "common/lib/str.h"
+#include "common/os/hidden_password.h"
 #include "common/os/vars.h"
 
 namespace tarv_os {
-
-constexpr char unchanged_password[] = "********";
 
 httpclient_tables::httpclient_tables(const char* module) {
     const auto read = [&](const char* variable, int index) -> std::optional<std::string> {
@@ -73,7 +72,7 @@ void httpclient_tables::write(xml_io& document, xml_io::index parent) const {
         const xml_io::index element = document.add_tag(parent, "auth");
         document.add_attrib(element, "url", each.url);
         document.add_attrib(element, "user", each.user);
-        document.add_attrib(element, "pass", unchanged_password);
+        document.add_attrib(element, "pass", hidden_password);
     }
     for (const network& each : networks_) {
         const xml_io::index element = document.add_tag(parent, "noproxy-network");
@@ -144,7 +143,7 @@ void httpclient_form::store_password(const std::string& value) {
     if (account_ >= httpclient_tables::size)
         return;
     std::string password = value;
-    if (value == unchanged_password) {
+    if (value == hidden_password) {
         const auto& rows = shown_.accounts_;
         auto row = rows.begin() + std::min(form_row_, rows.size());
         const auto same_url = std::ranges::find(rows, url_, &httpclient_tables::account::url);

@@ -3,6 +3,7 @@
 #include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "common/os/hidden_password.h"
 #include "common/voip/media/coder_setting.h"
 #include "common/voip/ph_event.h"
 
@@ -188,7 +189,7 @@ constexpr interface_option all_options[] = {
     text_option<&settings::gk_id>("gk_id", "g", value::encoded),
     text_option<&settings::auth_name>("auth-name", "gs", value::encoded),
     {"pwd", "gs", value::word, [](settings& s, const char*) { s.has_pwd = true; },
-     [](const settings& s) { return value_if(s.has_pwd, "********"); }},
+     [](const settings& s) { return value_if(s.has_pwd, std::string(hidden_password)); }},
     text_option<&settings::proxy>("proxy", "gs", value::host),
     text_option<&settings::stun_srv>("stun-srv", "gs", value::host),
     text_option<&settings::local_domain>("local-domain", "gs", value::host),

@@ -1,6 +1,7 @@
 #include "common/relay/config/interface_writer.h"
 
 #include "common/lib/str.h"
+#include "common/os/hidden_password.h"
 #include "common/os/vars.h"
 #include "common/relay/config/interface_options.h"
 
@@ -25,7 +26,6 @@ std::string form_fields::operator[](const std::string& key) const {
 
 namespace {
 
-constexpr const char* hidden_password = "********";
 constexpr const char* media_option_order[] = {"t38",         "audio-fax",   "srtp",    "keying",
                                               "media-relay", "video-relay", "no-dtmf", "pcm",
                                               "record",      "moh"};

@@ -1,10 +1,9 @@
 #include "common/dect/master/context/master_options.h"
 
 #include "common/lib/str.h"
+#include "common/os/hidden_password.h"
 
 namespace tarv_os {
-
-constexpr std::string_view shown_for_secret = "********";
 
 std::optional<text> config_secret::read(const char* word) const {
     const std::string given = str::url_decode(word);
@@ -13,14 +12,14 @@ std::optional<text> config_secret::read(const char* word) const {
 
 void config_secret::write(xml_io& form, xml_io::index element, const char* attribute,
                           const text& value) const {
-    form.add_attrib(element, attribute, value.empty() ? "" : shown_for_secret);
+    form.add_attrib(element, attribute, value.empty() ? "" : hidden_password);
 }
 
 void config_secret::print(arguments group, config_lines& lines) {
     if (group.size() < 2)
         return;
     const std::string given = str::url_decode(group[1]);
-    const std::string_view kept = given == shown_for_secret ? value().view() : given;
+    const std::string_view kept = given == hidden_password ? value().view() : given;
     if (!kept.empty())
         lines.add += lib_string(" /%s %s", name(), str::url_encode(kept));
 }

@@ -1,10 +1,9 @@
 #include "common/dect/master/form/kerberos_join.h"
 
 #include "common/lib/str.h"
+#include "common/os/hidden_password.h"
 
 namespace tarv_os {
-
-static constexpr char mask[] = "********";
 
 static text decoded(const char* value) {
     return value ? text(str::url_decode(value)) : text();
@@ -28,7 +27,8 @@ void kerberos_join::read(arguments words) {
     default_realm_ = str::args_value(words, "/default-realm");
     host_ = str::args_value(words, "/host");
     user_ = decoded(str::args_value(words, "/user"));
-    if (const char* password = str::args_value(words, "/password"); str::view(password) != mask)
+    if (const char* password = str::args_value(words, "/password");
+        str::view(password) != hidden_password)
         password_ = decoded(password);
     disable_local_ = str::args_value(words, "/disable-local");
     rc4_ = str::args_value(words, "/kerberos-rc4");
@@ -64,7 +64,8 @@ std::string kerberos_join::document(password how) const {
     xml.add_attrib(join, "host", host_);
     xml.add_attrib(join, "user", user_);
     xml.add_attrib(join, "password",
-                   how == password::masked && !password_.empty() ? text(mask) : password_);
+                   how == password::masked && !password_.empty() ? text(hidden_password)
+                                                                 : password_);
     xml.add_flag(join, "disable-local", disable_local_);
     xml.add_flag(join, "force", force_);
     xml.add_flag(join, "kerberos-rc4", rc4_);

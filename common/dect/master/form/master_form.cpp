@@ -5,11 +5,10 @@
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/trunks/trunk_table.h"
 #include "common/lib/str.h"
+#include "common/os/hidden_password.h"
 #include "common/os/kernel.h"
 
 namespace tarv_os {
-
-static constexpr char password_mask[] = "********";
 
 static bool has(arguments words, const char* option) {
     return str::args_value(words, option);
@@ -46,7 +45,7 @@ static void write_trunk(const master_context& master, const trunk_line& line, xm
     xml.add_attrib_unsigned(trunk, "gk-port", line.gk_port);
     xml.add_attrib(trunk, "state", state_of(master, line));
     if (!line.password.empty())
-        xml.add_attrib(trunk, "password", password_mask);
+        xml.add_attrib(trunk, "password", hidden_password);
 }
 
 static std::string modes_of_device() {
@@ -59,7 +58,7 @@ packet master_form::xml_info(arguments words, const write_options& options) {
     const xml_io::index info = xml.add_tag(xml_io::none, "info");
     xml.add_flag(info, "trunks", words.empty() ? last_had_trunks_ : has(words, "/trunks"));
     options(xml, info);
-    xml.add_attrib(info, "mm-pwd", master_.mobility.has_password() ? password_mask : "");
+    xml.add_attrib(info, "mm-pwd", master_.mobility.has_password() ? hidden_password : "");
     xml.add_flag(info, "mm-allowed", master_.role.may_join_mobility_master());
     xml.add_flag(info, "admin-pwd", !master_.users.admin_password().empty());
     master_.mobility.write_xml(xml, info);
@@ -121,7 +120,7 @@ void master_form::row_field(arguments group, config_lines& lines) {
         row_.number = number();
     else if (field == "/trunk.end")
         finish_row(std::exchange(row_, {}), lines);
-    else if (field == "/mm-pwd" && str::view(value) != password_mask)
+    else if (field == "/mm-pwd" && str::view(value) != hidden_password)
         master_.mobility.set_password(str::url_decode(value));
 }
 
@@ -139,7 +138,7 @@ void master_form::finish_row(trunk_line row, config_lines& lines) {
                             row.local_port, row.gk_port, row.primary, row.description);
     if (!row.password.empty())
         lines.add += lib_string(",%u", row.number);
-    if (row.password != password_mask) {
+    if (row.password != hidden_password) {
         store_trunk_password(row.number, row.password);
         if (!row.password.empty()) {
             master_.trunks.set_password(row.number, row.password);

@@ -85,7 +85,7 @@ void extra_masters::finish_row(std::string& line) {
     extra_master row = std::exchange(row_, {});
     if (row.name.empty() || ip_addr_is_unspecified(row.addr))
         return;
-    if (row.password == hidden_secret) {
+    if (row.password == hidden_password) {
         // If either the name or the address of a master stays, so does its password.
         const auto likeness = [&](const extra_master& known) {
             return 2 * (known.addr == row.addr) + (known.name == row.name);

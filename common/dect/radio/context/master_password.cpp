@@ -23,7 +23,7 @@ void master_password::store(std::string_view password) {
 
 bool master_password::form_field(arguments group) {
     const bool given = group.size() > 1;
-    if (given ? group[1] == hidden_secret : !password_)
+    if (given ? group[1] == hidden_password : !password_)
         return false;
     if (given) {
         password_ = str::url_decode(group[1]).substr(0, std::tuple_size_v<password_field> - 1);

@@ -94,7 +94,7 @@ displaying_handset dectlocalendpoint::display() const {
 }
 
 static std::string_view hidden_if_any(bool is_set) {
-    return is_set ? hidden_secret : "";
+    return is_set ? hidden_password : "";
 }
 
 static uint8_t or_nothing(uint8_t value) {

@@ -20,7 +20,7 @@ packet settings_page::show(arguments words) const {
     xml_io document;
     const xml_body_node info = xml_body_node(document, xml_io::none).add("info");
     if (!secrets.password().empty())
-        info.attribute("pwd", hidden_secret);
+        info.attribute("pwd", hidden_password);
     else if (secrets.are_in_directory())
         info.attribute("pwd", unknown_secret);
     info.flag("sys-obj", database_.system.exists()).text_if_any("prot", database_.device.protocol);
@@ -47,7 +47,7 @@ packet settings_page::show(arguments words) const {
 // ---- The password
 
 static bool is_unchanged(std::string_view password) {
-    return password.empty() || password == hidden_secret || str::trim(password) == unknown_secret;
+    return password.empty() || password == hidden_password || str::trim(password) == unknown_secret;
 }
 
 settings_page::password_fields settings_page::read_password(const users_page_request& request) {

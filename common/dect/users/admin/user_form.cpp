@@ -70,7 +70,7 @@ void user_form::read_field(field which, const std::optional<std::string>& value)
             user.critical = "";
         return;
     case field::pwd:
-        if (value == hidden_secret)
+        if (value == hidden_password)
             user.password.reset();
         else
             user.password = value.value_or("");

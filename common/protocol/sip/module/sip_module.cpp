@@ -1,5 +1,6 @@
 #include "common/protocol/sip/module/sip_module.h"
 
+#include "common/os/hidden_password.h"
 #include "common/protocol/inet/dns_idna.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -268,7 +269,7 @@ void sip::set_peer_name(signaling& of, const char* certificate_name) {
 
 octets sip::protect_password(const char* password) {
     // Forms show stored passwords as asterisks, so the user hasn't entered this one.
-    if (str::view(password) == "********")
+    if (str::view(password) == hidden_password)
         debug::printf("SIP: Password is out of order!");
     return octets(sip_password::protect(password).protected_bytes());
 }

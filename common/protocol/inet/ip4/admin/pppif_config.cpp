@@ -1,6 +1,7 @@
 #include "common/protocol/inet/ip4/admin/pppif_config.h"
 
 #include "common/os/debug.h"
+#include "common/os/hidden_password.h"
 #include "common/os/module.h"
 #include "common/os/vars.h"
 #include "common/protocol/inet/ip4/admin/net_list.h"
@@ -158,7 +159,7 @@ std::string ppp_link_end::str() const {
 
 std::string ppp_link_end::xml(const char* element) const {
     ppp_link_end shown = *this;
-    shown.password = password.empty() ? "" : "********";
+    shown.password = password.empty() ? "" : hidden_password;
     std::string xml = lib_string("<%s", element);
     for (const link_field& field : link_fields) {
         const bool is_addr = std::holds_alternative<ip4_addr ppp_link_end::*>(field.member);

@@ -1,4 +1,5 @@
 // The form of a point-to-point link.
+#include "common/os/hidden_password.h"
 #include "common/os/vars.h"
 #include "common/protocol/inet/ip4/admin/ip_forms.h"
 
@@ -93,7 +94,7 @@ static ppp_link_end posted_link_end(const char* id, const char* side, const char
     for (const auto& [name, value] : posted) {
         const auto field = str::after_prefix(name, lib_string("%s.", side));
         const std::string decoded = str::url_decode(value.value_or(""));
-        if (!field || (field == "password" && decoded == "********"))
+        if (!field || (field == "password" && decoded == hidden_password))
             continue;
         end.set_field(*field, decoded);
         if (field == "password")
