@@ -14,10 +14,11 @@
 namespace tarv_os {
 
 constexpr uint32_t ticks_per_second = 50; // timers count ticks of 20 ms
+constexpr uint32_t timestamps_per_second = 8000;
 
 namespace kernel {
 
-uint32_t get_timestamp(); // in units of 1/8000 s; wraps around
+uint32_t get_timestamp(); // counts timestamps_per_second; wraps around
 uint32_t get_uptime();    // in seconds
 int64_t get_date();       // seconds since 1970, UTC
 void set_date(int64_t seconds);

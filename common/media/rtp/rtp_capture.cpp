@@ -139,7 +139,7 @@ void rtp_capture::record_sip(direction way, const std::string& message) {
 void rtp_capture::record(direction way, uint16_t local_port, uint16_t remote_port, packet payload) {
     constexpr mac_addr station{2, 0, 0, 0, 0, 0};
     constexpr uint16_t ipv4 = 0x800;
-    constexpr uint32_t per_second = 8000;
+    constexpr uint32_t microseconds_per_stamp = 1000000 / timestamps_per_second;
     std::pair from(local_, local_port), to(remote_, remote_port);
     if (way == direction::to_local)
         std::swap(from, to);
@@ -149,7 +149,7 @@ void rtp_capture::record(direction way, uint16_t local_port, uint16_t remote_por
 
     std::vector<uint8_t> head;
     byte_writer out(head);
-    out.u32(now / per_second).u32(now % per_second * (1000000 / per_second));
+    out.u32(now / timestamps_per_second).u32(now % timestamps_per_second * microseconds_per_stamp);
     out.number(4, frame_length).number(4, frame_length);
     out.bytes(station).bytes(station).u16(ipv4);
     out.bytes(captured_ip_header(from.first, to.first, udp_length));

@@ -135,7 +135,7 @@ void rtp_channel::media_unbind(serial& owner) {
 // ---- The end
 
 void rtp_channel::close() {
-    constexpr uint32_t longest_silence = 10 * 8000;
+    constexpr uint32_t longest_silence = 10 * timestamps_per_second;
     if (state_ >= state::closing)
         return;
     state_ = state::closing;

@@ -68,7 +68,7 @@ bool rtp_peer::accept(const source_id& source, verdict judged, proof shown) {
 }
 
 rtp_peer::verdict rtp_peer::judge_audio(const source_id& source, proof shown) {
-    constexpr uint32_t second = 8000; // in time stamps
+    constexpr uint32_t second = timestamps_per_second;
     if (!current_source_)
         return is_expected(source.at) ? verdict::peer : verdict::peer_after_some_packets;
     if (source.at == current_source_->at || outranks_current(source.at))

@@ -7,7 +7,6 @@
 namespace tarv_os {
 
 constexpr uint32_t http_idle_ticks = 9000;
-constexpr uint32_t timestamps_per_second = 8000;
 constexpr int http_max_unstored = 50000;
 constexpr size_t http_max_unsent = 1000000;
 // Limit for websockets, which anyone can open without a login.

@@ -10,11 +10,10 @@ namespace tarv_os {
 // SETUP, and the admission for a repeated request replaces the first.
 bool admission_ring::add(const ras::call_names& call, context_t client, bool replayed) {
     constexpr size_t capacity = 32;
-    constexpr uint32_t one_second = 8000;
     const branch asked{client, call.call_id, call.reference};
     const uint32_t now = kernel::get_timestamp();
     if (slots_.size() == capacity) {
-        if (now - slots_.front().time < one_second)
+        if (now - slots_.front().time < timestamps_per_second)
             return false;
         slots_.pop_front();
     }

@@ -5,8 +5,6 @@
 
 namespace tarv_os {
 
-constexpr uint32_t dav_timestamps_per_second = 8000;
-
 bool dav_handle::adopt(const dav_request& request, serial* made) {
     provider_ = request.place.provider;
     handle_ = made;
@@ -90,7 +88,7 @@ uint32_t dav_file::idle_seconds() const {
     const bool is_starting = transfer_ == transfer::idle && !answer_.is_complete();
     if (is_starting || transfer_ == transfer::busy || is_closing())
         return 0;
-    return (kernel::get_timestamp() - last_change_) / dav_timestamps_per_second;
+    return (kernel::get_timestamp() - last_change_) / timestamps_per_second;
 }
 
 } // namespace tarv_os

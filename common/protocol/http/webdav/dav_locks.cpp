@@ -8,7 +8,6 @@
 namespace tarv_os {
 
 constexpr uint32_t max_lock_timeout = 268000; // half the time after which the time stamp wraps
-constexpr uint64_t lock_time_units = 8000;
 constexpr size_t max_anonymous_locks = 200;
 
 // ---- One lock
@@ -82,7 +81,8 @@ void dav_locks::set_expiry(filed_lock& lock, uint32_t timeout) {
         expiries_.erase(*std::exchange(lock.expiry, std::nullopt));
     lock.timeout = std::min(timeout, max_lock_timeout);
     if (lock.timeout)
-        lock.expiry = expiries_.emplace(now() + lock.timeout * lock_time_units, &lock);
+        lock.expiry =
+            expiries_.emplace(now() + uint64_t{lock.timeout} * timestamps_per_second, &lock);
 }
 
 void dav_locks::remove(filed_lock& lock) {

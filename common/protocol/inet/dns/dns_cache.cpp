@@ -66,7 +66,8 @@ void dns_db::add(packet record) {
 
     const bool is_static = ttl == dns_ttl_forever;
     (*entry)->end = ends_.emplace(
-        is_static ? never : now() + std::min(ttl * uint64_t{8000}, longest_cached_stamps),
+        is_static ? never
+                  : now() + std::min(uint64_t{ttl} * timestamps_per_second, longest_cached_stamps),
         entry->get());
     if (!is_static && !expiry_timer_.running())
         expiry_timer_.start(ticks_per_second);

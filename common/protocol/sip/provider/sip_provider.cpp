@@ -86,7 +86,7 @@ std::string sip_provider::host_alias(std::string_view name) const {
 // ---- The nonce of challenges
 
 void sip_provider::refresh_nonce() {
-    constexpr uint32_t stamps_per_second = 8000, lifetime = 300 * stamps_per_second;
+    constexpr uint32_t lifetime = 300 * timestamps_per_second;
     const uint32_t now = kernel::get_timestamp();
     if (!nonce_.empty() && now - nonce_drawn_ <= lifetime /* the stamps wrap around */ &&
         !proofs.is_full())

@@ -14,8 +14,7 @@ constexpr int most_arp_requests = 4;
 constexpr uint32_t arp_resolved_ticks = 30 * ticks_per_second;
 constexpr uint32_t arp_expired_ticks = 180 * ticks_per_second;
 constexpr uint32_t arp_changed_mac_seconds = 5;
-constexpr int32_t stamps_per_second = 8000;
-constexpr int32_t fresh_for_a_probe = 5 * stamps_per_second;
+constexpr int32_t fresh_for_a_probe = 5 * timestamps_per_second;
 
 // The message's first fields: Ethernet, IPv4, and the lengths of their addresses.
 constexpr uint64_t arp_address_kinds = 0x0001'0800'06'04;
@@ -81,7 +80,8 @@ std::string arp::table_xml() const {
         if (entry->resolved_at && !now)
             now = kernel::get_timestamp();
         const std::string age =
-            entry->resolved_at ? std::to_string(entry->age(*now) / stamps_per_second) : "";
+            entry->resolved_at ? std::to_string(entry->age(*now) / int32_t{timestamps_per_second})
+                               : "";
         xml += lib_string("<ae ip='%A' mac='%m' state='%s' attempts='%u' valid='%s' queue='%u'/>",
                           address.bytes(), entry->mac, states[entry->now], entry->attempts, age,
                           entry->queue.size());
