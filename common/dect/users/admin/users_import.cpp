@@ -2,10 +2,10 @@
 
 #include "common/dect/handset_checks.h"
 #include "common/dect/users/gw_value.h"
+#include "common/dect/users/handsets/anonymous_store.h"
 #include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/user_writer.h"
 #include "common/lib/enum_words.h"
-#include "common/os/vars.h"
 
 namespace tarv_os {
 
@@ -218,13 +218,7 @@ packet users_import::commit_users(const users_page_request& request) {
 // The reason why handsets couldn't be added: either the store is full, or the handsets existed
 // already.
 static const char* reason_of_failure() {
-    constexpr char subscriptions[] = "GW-DECT/PP";
-    constexpr char trial[] = "test";
-    if (the_vars && !the_vars->create(subscriptions, trial, -1, byte_view(trial), vars_type::text))
-        return "Vars full";
-    if (the_vars)
-        the_vars->remove(subscriptions, trial);
-    return "Duplicate IPEI";
+    return anonymous_store_is_full() ? "Vars full" : "Duplicate IPEI";
 }
 
 packet users_import::commit_handsets(const users_page_request& request) {

@@ -59,4 +59,14 @@ void forget_anonymous(std::string_view ipei) {
     the_vars->remove(times, key.c_str());
 }
 
+bool anonymous_store_is_full() {
+    constexpr char trial[] = "test";
+    if (!the_vars)
+        return false;
+    if (!the_vars->create(subscriptions, trial, -1, byte_view(trial), vars_type::text))
+        return true;
+    the_vars->remove(subscriptions, trial);
+    return false;
+}
+
 } // namespace tarv_os

@@ -17,5 +17,6 @@ struct stored_handset {
 std::vector<stored_handset> read_anonymous_handsets(); // in the order of their IPEIs
 bool store_anonymous(const dectendpoint& handset);     // false: not stored completely
 void forget_anonymous(std::string_view ipei);
+bool anonymous_store_is_full(); // tries to store a variable, and removes it again
 
 } // namespace tarv_os
