@@ -31,8 +31,4 @@ private:
     hook* hook_ = nullptr; // owned by the leg
 };
 
-inline call_state call_state_in(uint16_t flags) {
-    return static_cast<call_state>(flags & 0x1f);
-}
-
 } // namespace tarv_os

@@ -60,6 +60,10 @@ enum : uint16_t {
 };
 }
 
+constexpr call_state call_state_in(uint32_t word) {
+    return static_cast<call_state>(word & 0x0f);
+}
+
 call_state state_after(call_message message);
 
 // The call state of a PBX leg. Each change is reported to the intercepts of the leg.

@@ -29,7 +29,7 @@ public:
         const bool called = word & call_flag::to_endpoint;
         if (state().is(call_state::idle))
             state().set_call_state(called ? r_setup : x_setup);
-        const auto code = static_cast<call_state>(word & 0x0f);
+        const auto code = call_state_in(word);
         if (code == call_state::alerting && !state().is(code))
             state().set_call_state(called ? x_alert : r_alert);
         else if (code == call_state::connected && !state().is(code))

@@ -175,7 +175,7 @@ private:
                                const fty_event_cp_group_indication_on& b) {
         // Phones aren't notified when a setup is only acknowledged.
         const auto state = [](uint32_t word) {
-            return static_cast<call_state>(word & 0x0f) == call_state::incomplete ? word - 1 : word;
+            return call_state_in(word) == call_state::incomplete ? word - 1 : word;
         };
         return state(a.sig_call_state) == state(b.sig_call_state) && a.call_type == b.call_type &&
                a.parked_calling == b.parked_calling;
