@@ -5,25 +5,24 @@
 namespace tarv_os {
 
 dect_check dect_ipei_check(std::string& ipei) {
-    constexpr unsigned digits = 12;
     unsigned count = 0;
     uint32_t sum = 0; // sum of the digits, each multiplied by its position
     for (const char c : ipei) {
         if (str::is_digit(c) || c == '*') {
             ++count;
-            if (count <= digits)
+            if (count <= ipei_digits)
                 sum += static_cast<uint32_t>(c - '0') * count;
-            else if (count > digits + 1)
+            else if (count > ipei_digits + 1)
                 return dect_check::too_long;
             else if ((c == '*' ? 10U : static_cast<uint32_t>(c - '0')) != sum % 11)
                 return dect_check::wrong_check_character;
-        } else if (count <= digits || !str::is_one_of(c, str::white_space)) {
+        } else if (count <= ipei_digits || !str::is_one_of(c, str::white_space)) {
             return dect_check::illegal_character;
         }
     }
-    if (count < digits)
+    if (count < ipei_digits)
         return dect_check::too_short;
-    ipei.resize(digits);
+    ipei.resize(ipei_digits);
     return dect_check::ok;
 }
 

@@ -1,11 +1,14 @@
 // Checks for texts from outside before they are stored in a handset's record.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
 
 namespace tarv_os {
+
+constexpr size_t ipei_digits = 12; // without the check character
 
 // An import reports these numbers as its first results.
 enum class dect_check : uint8_t {

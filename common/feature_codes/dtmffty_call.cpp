@@ -26,9 +26,9 @@ void dtmffty_call::end() {
     unlink();
     if (asking && (state_ == purpose::pickup ||
                    (state_ == purpose::forwarding_change && !asking->result_sent_)))
-        asking->play(feature_signal::congestion);
+        asking->play(call_signal::congestion);
     else if (asking && state_ == purpose::being_parked)
-        asking->disconnect_user(cause_ie::of(cause_normal), feature_signal::confirm, display_);
+        asking->disconnect_user(cause_ie::of(cause_normal), call_signal::confirm, display_);
     else if (asking && asking->state_ == purpose::interception)
         asking->end(); // its only purpose was to report a result to this call
 
@@ -116,7 +116,7 @@ void dtmffty_call::intercept(dtmffty_call& asking, const party_number& own,
     const cause_ie refusal = interception(own, argument);
     if (refusal.empty())
         return;
-    asking.disconnect_user(refusal, feature_signal::reorder);
+    asking.disconnect_user(refusal, call_signal::reorder);
     end();
 }
 
@@ -124,7 +124,7 @@ void dtmffty_call::recall(const party_number& target, const std::optional<text>&
     constexpr uint32_t until_answered = 30 * ticks_per_second;
     std::vector<event> facilities;
     if (network_info) {
-        channel_ = -1;
+        channel_ = any_channel;
         completion_info_ = *network_info;
         facilities = event_list(fty_event_tarvelonics_remote_control{});
     }
@@ -134,7 +134,7 @@ void dtmffty_call::recall(const party_number& target, const std::optional<text>&
     user_setup({.cgpn = target,
                 .sending_complete = true,
                 .media = {.command = channels_command::request, .channel = any_channel},
-                .signal = {static_cast<uint8_t>(feature_signal::recall)}},
+                .signal = {call_signal::ring_recall}},
                facilities);
     release_after(until_answered);
 }
@@ -146,7 +146,7 @@ void dtmffty_call::waiting_tone(bool on) {
         return;
     for (dtmffty_call* other : endpoint_->user().present_calls())
         if (other != this && other->channel_ && other->connected_)
-            other->play(on ? feature_signal::call_waiting : feature_signal::off);
+            other->play(on ? call_signal::call_waiting : call_signal::off);
 }
 
 void dtmffty_call::on_connected() {
@@ -155,7 +155,7 @@ void dtmffty_call::on_connected() {
     if (endpoint_)
         for (dtmffty_call* other : endpoint_->user().present_calls())
             if (other->waiting_)
-                play(feature_signal::call_waiting);
+                play(call_signal::call_waiting);
 }
 
 void dtmffty_call::stop_no_reply() {
@@ -237,10 +237,8 @@ bool dtmffty_call::forward_at_once(bool busy) {
 
 // Returns true if the call was forwarded or refused.
 bool dtmffty_call::forward_or_refuse(const sig_event_setup& setup, bool remote_controlled) {
-    constexpr uint8_t plan_bits = 0x0f, private_plan = 9;
     dtmffty_ep& features = *endpoint_;
-    const bool internal = (setup.cgpn.octet3() & plan_bits) == private_plan;
-    const bool undisturbed = features.has_feature(internal ? "dnd-int" : "dnd-ext");
+    const bool undisturbed = features.has_feature(setup.cgpn.is_private() ? "dnd-int" : "dnd-ext");
     const auto is_other_call = [&](const dtmffty_call& other) {
         return &other != this && other.is_call_of_user();
     };
@@ -267,7 +265,7 @@ void dtmffty_call::serial_event(serial*, event& e) {
     const auto error = static_cast<uint8_t>(on ? on->error : off->error);
     if (partner_)
         partner_->disconnect_user(cause_ie::of(error ? error : cause_normal),
-                                  error ? feature_signal::reorder : feature_signal::confirm);
+                                  error ? call_signal::reorder : call_signal::confirm);
     end();
 }
 
@@ -278,7 +276,7 @@ void dtmffty_call::serial_timeout(context_t timer) {
     if (timer == hotline_timer && hotline) {
         state_ = purpose::ordinary;
         to_network(sig_event_info{party_number::from_text(hotline.view())});
-        play(feature_signal::off);
+        play(call_signal::off);
     } else if (timer == no_reply_timer && std::exchange(awaits_reply_, false)) {
         reroute(endpoint_->forwarding().target(forwarding::no_reply));
     } else if (timer == guard_timer) {

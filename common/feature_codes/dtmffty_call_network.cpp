@@ -55,14 +55,14 @@ bool dtmffty_call::peer_event_in_call(event& e) {
         convert_for_user(e);
         progress_ = progress::alerting;
         if (state_ == purpose::recall)
-            play(feature_signal::ringback);
+            play(call_signal::ringback);
     } else if (const auto* conn = e.as<sig_event_conn>()) {
         features.registration_text(
             conn->display.empty() ? text() : text(byte_view(conn->display).characters()));
         convert_for_user(e);
         progress_ = progress::connected;
         if (state_ == purpose::recall) {
-            play(feature_signal::off);
+            play(call_signal::off);
             state_ = purpose::ordinary;
         }
         on_connected();
@@ -116,29 +116,28 @@ bool dtmffty_call::peer_event_while_parked(event& e) {
     if (!asking)
         return false;
     if (std::ranges::any_of(facilities, is_park_refusal)) {
-        asking->play(feature_signal::congestion);
+        asking->play(call_signal::congestion);
         unlink();
         state_ = purpose::ordinary;
     }
     return true;
 }
 
-static feature_signal signal_of_tone(const text& name) {
-    using enum feature_signal;
-    static constexpr std::pair<const char*, feature_signal> tones[] = {
-        {"DtLineBusyTone", busy},   {"DtZip", zip}, {"DtZipZip", zip}, {"DtOutsideDialTone", dial},
-        {"DtReorderTone", reorder},
+static uint8_t signal_of_tone(const text& name) {
+    static constexpr std::pair<const char*, uint8_t> tones[] = {
+        {"DtLineBusyTone", call_signal::busy},   {"DtZip", call_signal::system2},
+        {"DtZipZip", call_signal::system2},      {"DtOutsideDialTone", call_signal::dial},
+        {"DtReorderTone", call_signal::reorder},
     };
     for (const auto& [known, signal] : tones)
         if (name == known)
             return signal;
-    return off;
+    return call_signal::off;
 }
 
 // Returns the tone that the request names for the user, if any. The tone's name comes before or
 // after that of the listener.
-static std::optional<feature_signal>
-requested_tone(const fty_event_cisco_remotecc_request& request) {
+static std::optional<uint8_t> requested_tone(const fty_event_cisco_remotecc_request& request) {
     const auto is_for_user = [](const text& whom) { return whom == "user" || whom == "all"; };
     if (request.kind != remotecc_facility::play_tone)
         return std::nullopt;
@@ -157,7 +156,7 @@ bool dtmffty_call::remote_control_facility(sig_event_facility& facility) {
         const auto* request = e.as<fty_event_cisco_remotecc_request>();
         if (!request)
             continue;
-        if (const std::optional<feature_signal> tone = requested_tone(*request)) {
+        if (const std::optional<uint8_t> tone = requested_tone(*request)) {
             play(*tone);
             handled = true;
         } else if (request->kind == remotecc_facility::status_line) {

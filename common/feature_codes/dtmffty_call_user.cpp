@@ -135,7 +135,7 @@ void dtmffty_call::collect_digits(const sig_event_info& info) {
         return to_network(sig_event_rel{});
     pass_held_digits(held_before);
     if (progress_ == progress::released)
-        disconnect_user(cause_ie::of(cause_no_circuit), feature_signal::reorder);
+        disconnect_user(cause_ie::of(cause_no_circuit), call_signal::reorder);
     state_ = purpose::ordinary;
 }
 
@@ -176,7 +176,7 @@ bool dtmffty_call::user_event_in_recall(event& e) {
 
     packet offer = offer_.channels ? std::exchange(offer_, {}).channels : conn->media.channels;
     sig_event_setup setup{.cdpn = dialled_,
-                          .media = {std::move(offer), channels_command::proposal, -1}};
+                          .media = {std::move(offer), channels_command::proposal, any_channel}};
     swap_sides();
     trace_request("CC-EXEC");
     network_setup(setup, completion_info_ ? event_list(fty_event_cisco_call_info{completion_info_})

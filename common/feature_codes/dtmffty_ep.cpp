@@ -86,7 +86,7 @@ bool dtmffty_ep::dial_allowed(const party_number& dialled) {
 
 void dtmffty_ep::mark_dial_tone(sig_event_setup_ack& ack) {
     if (forwarding_.marks_dial_tone() || status_shown_ || dnd_is_on())
-        ack.signal = {static_cast<uint8_t>(feature_signal::special_dial)};
+        ack.signal = {call_signal::special_dial};
 }
 
 // ---- Events outside of calls

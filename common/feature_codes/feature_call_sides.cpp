@@ -15,18 +15,16 @@ void feature_call_sides::to_user(event e) {
         send_user(std::move(e));
 }
 
-void feature_call_sides::play(feature_signal signal) {
-    to_user(sig_event_info{.signal = {static_cast<uint8_t>(signal)}});
+void feature_call_sides::play(uint8_t signal) {
+    to_user(sig_event_info{.signal = {signal}});
 }
 
-void feature_call_sides::disconnect_user(cause_ie cause, feature_signal signal, octets display) {
-    to_user(sig_event_disc{
-        .cause = cause, .display = std::move(display), .signal = {static_cast<uint8_t>(signal)}});
+void feature_call_sides::disconnect_user(cause_ie cause, uint8_t signal, octets display) {
+    to_user(sig_event_disc{.cause = cause, .display = std::move(display), .signal = {signal}});
 }
 
 void feature_call_sides::send_result(bool done) {
-    disconnect_user(cause_ie::of(cause_normal),
-                    done ? feature_signal::confirm : feature_signal::reorder);
+    disconnect_user(cause_ie::of(cause_normal), done ? call_signal::confirm : call_signal::reorder);
 }
 
 void feature_call_sides::reroute(const std::string& number) {

@@ -11,21 +11,6 @@ namespace tarv_os {
 
 class dtmffty_call;
 
-// Values of the signal element of Q.931. The values 11 to 13 are our own extensions.
-enum class feature_signal : uint8_t {
-    dial = 0,
-    ringback = 1,
-    congestion = 3,
-    busy = 4,
-    confirm = 5,
-    call_waiting = 7,
-    zip = 11,
-    reorder = 12,
-    special_dial = 13,
-    off = 63,
-    recall = 66,
-};
-
 class feature_call_sides : public retirable {
 public:
     // Whether both sides encode facilities in the same way, or the call must convert them.
@@ -34,8 +19,8 @@ public:
     // A call that has ended sends nothing more.
     void to_network(event e);
     void to_user(event e);
-    void play(feature_signal signal);
-    void disconnect_user(cause_ie cause, feature_signal signal, octets display = {});
+    void play(uint8_t signal);
+    void disconnect_user(cause_ie cause, uint8_t signal, octets display = {});
     void send_result(bool done); // result of the user's request; also disconnects the user
     // Asks the network to call this number instead; ignores "".
     void reroute(const std::string& number);

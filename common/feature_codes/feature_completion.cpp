@@ -67,7 +67,7 @@ void feature_completion::on_answer(dtmffty_call& request, const event& answer,
     if (answer.is<sig_event_conn>()) {
         request.release_after(longest_wait);
         if (request.partner())
-            request.partner()->play(feature_signal::confirm);
+            request.partner()->play(call_signal::confirm);
     }
     const auto* facility = answer.as<sig_event_facility>();
     if (!facility)

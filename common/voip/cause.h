@@ -5,12 +5,22 @@
 
 namespace tarv_os {
 
+// Where a call was cleared (Q.850, section 2.2.3).
+enum class cause_location : uint8_t {
+    user = 0,
+    private_network_of_local_user = 1,
+    public_network_of_remote_user = 4,
+};
+
 // Octet 3 with coding standard and location, octet 3a if bit 7 of octet 3 is clear, the value with
 // bit 7 set, and diagnostics if there is space left.
 struct cause_ie : element<3> {
     using element::element;
     constexpr cause_ie() = default;
-    static cause_ie of(uint8_t value) { return {0x80, static_cast<uint8_t>(value | 0x80)}; }
+    static cause_ie of(uint8_t value, cause_location where = cause_location::user) {
+        return {static_cast<uint8_t>(0x80 | static_cast<uint8_t>(where)),
+                static_cast<uint8_t>(0x80 | value)};
+    }
 
     uint8_t value() const;        // 0 if there is no cause
     bool is(uint8_t value) const; // a missing cause counts as normal clearing, 16

@@ -53,7 +53,6 @@ prefix_match endpoint_addr::compare_number(const party_number& called,
 }
 
 void endpoint_addr::read_xml(const xml_io& from, xml_io::index element) {
-    constexpr uint8_t private_plan = 0x89;
     set_e164(from.get_attrib(element, "e164"));
     h323 = ucs2_text::from_utf8(str::view(from.get_attrib(element, "h323")), 128);
     const char* ext = from.get_attrib(element, "ext");
@@ -61,7 +60,8 @@ void endpoint_addr::read_xml(const xml_io& from, xml_io::index element) {
         return;
     const bool external = strcmp(ext, "false");
     if (!external || !number)
-        number = party_number(external ? party_number::unknown : private_plan, number.digits());
+        number = party_number(external ? party_number::unknown : party_number::private_plan,
+                              number.digits());
 }
 
 void endpoint_addr::write_xml(xml_io& to, xml_io::index element) const {

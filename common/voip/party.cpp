@@ -2,6 +2,8 @@
 
 #include "common/lib/bytes.h"
 
+#include <vector>
+
 namespace tarv_os {
 
 constexpr size_t max_octets = 255;
@@ -65,6 +67,20 @@ bool party_number::is_restricted() const {
 
 party_number party_number::if_digits() const {
     return digits().empty() ? party_number() : *this;
+}
+
+party_number party_number::of_unknown_type() const {
+    std::vector<uint8_t> octets(view().begin(), view().end());
+    if (!octets.empty())
+        octets.front() &= ~type_bits;
+    return party_number(octets);
+}
+
+party_number party_number::in_private_plan() const {
+    party_number changed(type() | private_plan, digits());
+    if (is_restricted())
+        changed.set_restricted(true);
+    return changed;
 }
 
 void party_number::replace(size_t position, size_t count, std::string_view by) {

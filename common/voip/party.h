@@ -10,9 +10,20 @@ namespace tarv_os {
 // octets counts as missing.
 class party_number {
 public:
-    static constexpr uint8_t unknown = 0x80;       // type and plan unknown, no octet 3a
+    // Values of octet 3 if there is no octet 3a
+    static constexpr uint8_t unknown = 0x80;       // type and plan unknown
     static constexpr uint8_t international = 0x90; // international number, plan unknown
     static constexpr uint8_t international_e164 = 0x91;
+    static constexpr uint8_t isdn_plan = 0x81;    // type unknown, ISDN numbering plan
+    static constexpr uint8_t private_plan = 0x89; // type unknown, private numbering plan
+
+    // The type of number in octet 3 (Q.931, section 4.5.10)
+    enum number_type : uint8_t {
+        unknown_type = 0,
+        international_type = 0x10,
+        national_type = 0x20,
+        subscriber_type = 0x40
+    };
 
     party_number() = default;
     party_number(uint8_t octet3, std::string_view digits);
@@ -31,10 +42,14 @@ public:
     std::span<const uint8_t> view() const;
     int length() const { return static_cast<int>(view().size()); }
     uint8_t octet3() const { return *this ? octets_[1] : 0; }
+    uint8_t type() const { return octet3() & type_bits; } // a number_type or another one of Q.931
+    bool is_private() const { return (octet3() & plan_bits) == (private_plan & plan_bits); }
     std::string_view digits() const;
     int digit_count() const { return static_cast<int>(digits().size()); }
     bool is_restricted() const;
-    party_number if_digits() const; // itself, or none if it has no digits
+    party_number if_digits() const;       // itself, or none if it has no digits
+    party_number of_unknown_type() const; // the same number without its type
+    party_number in_private_plan() const;
 
     // Changes that would exceed 255 octets are ignored.
     void append(std::string_view digits);
@@ -49,6 +64,8 @@ public:
     operator format_value() const { return octets_; } // printed by %n
 
 private:
+    static constexpr uint8_t type_bits = 0x70, plan_bits = 0x0f;
+
     bool has_octet3a() const { return length() > 1 && !(octet3() & 0x80); }
     void replace(size_t position, size_t count, std::string_view by);
 

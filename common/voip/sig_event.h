@@ -5,6 +5,8 @@
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
 #include "common/os/event.h"
+#include "common/voip/bearer.h"
+#include "common/voip/call_signal.h"
 #include "common/voip/cause.h"
 #include "common/voip/party.h"
 
@@ -29,6 +31,9 @@ enum class media_refusal : uint8_t {
     unanswered,  // like `refused`, but this party may still answer the offer
     passed_on,   // the party that made the offer has been told, and keeps its earlier media, too
 };
+
+// The R key of a handset, in a keypad element and among dialled digits
+inline constexpr char recall_key = 0x15;
 
 // The value of `call_media::channel` for a call that may use any channel.
 inline constexpr int16_t any_channel = -1;
@@ -85,7 +90,7 @@ struct sig_event_bind {
 
 struct sig_event_setup {
     static constexpr event_type type{0x507, "SIG_SETUP"};
-    element<15> bc;    // bearer capability
+    bearer_element bc;
     party_number cgpn; // calling party
     party_number cdpn; // called party
     // Subaddresses of the calling and the called party.

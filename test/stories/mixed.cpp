@@ -93,10 +93,10 @@ private:
         tell("anna calls carl");
         at_annas_ = &anna_->new_call(with_channel::yes);
         at_annas_->channel.send(channel_event_init{annas_audio_});
-        at_annas_->send(
-            sig_event_setup{.cdpn = party_number::from_text("30"),
-                            .sending_complete = true,
-                            .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+        at_annas_->send(sig_event_setup{
+            .cdpn = party_number::from_text("30"),
+            .sending_complete = true,
+            .media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
         follow(20);
         at_carls_ = carl_->ringing();
         if (!at_carls_)
@@ -111,8 +111,8 @@ private:
         follow(5);
         at_annas_ = &anna_->accept();
         at_annas_->channel.send(channel_event_init{annas_audio_});
-        at_annas_->send(
-            sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+        at_annas_->send(sig_event_conn{
+            .media = {channel_rig::own_media(), channels_command::select, any_channel}});
     }
 
     void follow(int ticks) {

@@ -46,7 +46,7 @@ void dectdisplay_call::add_party(std::string& lines, std::string_view name,
         if (display_.lines < lines_for_numbers)
             return;
     }
-    const bool international = (number.octet3() & 0x70) == 0x10;
+    const bool international = number.type() == party_number::international_type;
     if (number.is_restricted())
         add_line("************");
     else if (number.digit_count())

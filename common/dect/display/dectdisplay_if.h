@@ -30,7 +30,6 @@ public:
     virtual octets network_event(unsigned call, event& e, std::vector<event>& facilities) = 0;
     virtual octets handset_event(unsigned call, const event& e, const event& facility) = 0;
 
-    static constexpr uint8_t recall_key = 21;
     virtual octets echo_key(unsigned call, uint8_t key) = 0; // recall_key or a dialled character
     virtual octets take_display(unsigned call) = 0;          // also makes this the current call
     virtual octets call_notice(unsigned call) = 0;           // first line of the call's text

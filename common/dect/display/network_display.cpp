@@ -6,9 +6,6 @@
 
 namespace tarv_os {
 
-// Values of the information element Signal.
-enum display_signal : uint8_t { signal_executed = 5, signal_not_allowed = 12 };
-
 static uint8_t single_value(const element<1>& signal) {
     return signal.empty() ? 0xff : signal.view()[0];
 }
@@ -134,7 +131,7 @@ dectdisplay_call::shown_slot dectdisplay_call::show_info(unsigned call,
     constexpr size_t max_text = 49;
     if (display_.kelto && !display_.columns)
         return {};
-    if (single_value(info.signal) == signal_executed) {
+    if (single_value(info.signal) == call_signal::confirm) {
         repeats_ = 0;
         return put_text(notice, dect_text_id::executed);
     }
@@ -157,9 +154,9 @@ static uint8_t end_text(const cause_ie& cause, uint8_t signal) {
     case cause_destination_out_of_order:
         return destination_out_of_service;
     case cause_normal:
-        return signal == signal_executed      ? executed
-               : signal == signal_not_allowed ? not_allowed
-                                              : hung_up;
+        return signal == call_signal::confirm   ? executed
+               : signal == call_signal::reorder ? not_allowed
+                                                : hung_up;
     case cause_unallocated_number:
         return vacant;
     case cause_invalid_number:

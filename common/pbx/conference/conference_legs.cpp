@@ -25,7 +25,7 @@ sig_event_setup conference_leg::new_setup(packet offer) const {
             .sending_complete = true,
             .conf_id = ids().conference,
             .call_id = ids().call,
-            .media = {std::move(offer), channels_command::proposal, -1}};
+            .media = {std::move(offer), channels_command::proposal, any_channel}};
 }
 
 void conference_leg::to_far_leg(event e) {
@@ -217,7 +217,7 @@ void pbx_conference_mcu_call::send_channels(channel_state next, channels_command
         caller_at_ = place_in(channels);
     if (pbx_connector_api* far = links().far_leg())
         media().join(*far);
-    to_far_leg(sig_event_channels{.media = {std::move(channels), command, -1}});
+    to_far_leg(sig_event_channels{.media = {std::move(channels), command, any_channel}});
 }
 
 std::string pbx_conference_mcu_call::dump() const {

@@ -217,8 +217,8 @@ void pbx_conference_user_call::answer() {
         return;
     phase_ = phase::answered;
     if (!caller->state().was_connected())
-        caller->xmit(sig_event_conn{
-            .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
+        caller->xmit(sig_event_conn{.media = {packet_from_type(channels_type::remote),
+                                              channels_command::select, any_channel}});
     state().set_call_state(call_message::x_conn);
     play_announcements();
 }

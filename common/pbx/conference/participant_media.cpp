@@ -215,7 +215,7 @@ void participant_media::answer_to_caller() {
 
 void participant_media::channels_to_caller(channels_command command, packet channels) {
     if (pbx_connector_api* caller = leg_.media().partner())
-        caller->xmit(sig_event_channels{.media = {std::move(channels), command, -1}});
+        caller->xmit(sig_event_channels{.media = {std::move(channels), command, any_channel}});
 }
 
 std::string participant_media::dump() const {

@@ -255,16 +255,6 @@ bool mobility_control::admit_number(const pbx_mobility_local& line) {
     return false;
 }
 
-static party_number in_private_plan(const party_number& number) {
-    constexpr uint8_t type_bits = 0x70, private_plan = 0x89;
-    if (!number.octet3())
-        return number;
-    party_number changed((number.octet3() & type_bits) | private_plan, number.digits());
-    if (number.is_restricted())
-        changed.set_restricted(true);
-    return changed;
-}
-
 void mobility_control::dial() {
     pbx_mobility_local* line = lines_.active();
     if (!line || !phone_.leg() || line->known().routed)
@@ -273,7 +263,8 @@ void mobility_control::dial() {
         return;
     const party_number& given = digits_.calling_number();
     line->marks().calling_number_given = static_cast<bool>(given);
-    line->parties().own.number = given ? given : in_private_plan(owner_.calling_number());
+    const party_number own = owner_.calling_number();
+    line->parties().own.number = given ? given : own.octet3() ? own.in_private_plan() : own;
 
     routed_setup routed = routed_setup::of_party_at(*line);
     routed.setup.cdpn = line->parties().remote.number;

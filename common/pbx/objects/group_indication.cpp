@@ -139,10 +139,12 @@ constexpr uint16_t gi_state(call_state code, uint16_t flags = 0) {
 }
 
 uint32_t pbx_gi_call::call_type() const {
-    constexpr uint32_t parked_call = 0, alerting_call = 1, busy = 32;
+    using shown = fty_event_cp_group_indication_on;
     if (leg()->marks().indication)
         return leg()->marks().indication;
-    return leg()->state().is_parked() ? parked_call : alerting_ ? alerting_call : busy;
+    return leg()->state().is_parked() ? shown::parked_call
+           : alerting_                ? shown::alerting_call
+                                      : shown::other_call;
 }
 
 fty_event_cp_group_indication_on pbx_gi_call::indication() const {

@@ -6,12 +6,11 @@
 namespace tarv_os {
 
 void store_address(xml_body_node parent, const char* element, const endpoint_addr& address) {
-    constexpr uint8_t private_plan = 0x89;
     if (!address.is_set())
         return;
     const xml_body_node stored = parent.add(element);
     write_record(stored, party_record::of({address.number, address.h323}));
-    if (address.number.octet3() == private_plan)
+    if (address.number.octet3() == party_number::private_plan)
         stored.attribute("ext", "false");
 }
 

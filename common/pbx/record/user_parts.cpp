@@ -15,7 +15,7 @@ bool party_record::layout(record_io& io) {
 }
 
 party_record party_record::of(const sig_party& party) {
-    const bool international = (party.number.octet3() & 0x70) == 0x10;
+    const bool international = party.number.type() == party_number::international_type;
     const std::string digits(party.number.digits());
     return {international && !digits.empty() ? '+' + digits : digits, party.name.utf8()};
 }

@@ -12,8 +12,8 @@ namespace tarv_os {
 
 routed_setup routed_setup::of_party_at(const pbx_connector_api& leg) {
     routed_setup routed;
-    routed.setup.bc = {0x80, 0x90, 0xa3}; // speech, A-law (Q.931, section 4.5.5)
-    routed.setup.media.channel = leg.marks().has_media ? -1 : 0;
+    routed.setup.bc = speech_bearer;
+    routed.setup.media.channel = leg.marks().has_media ? any_channel : 0;
     routed.set_calling(leg);
     return routed;
 }

@@ -211,9 +211,8 @@ pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t
 }
 
 void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
-    // Result code of H.450.2; 0 would mean success.
-    constexpr uint16_t establishment_failure = 1 + 1006;
-    leg.xmit_fty(fty_event_ct_initiate_result{.error = establishment_failure, .cause = cause});
+    using result = fty_event_ct_initiate_result;
+    leg.xmit_fty(result{.error = result::establishment_failure, .cause = cause});
 }
 
 void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& request) {

@@ -87,7 +87,6 @@ void pbx_soap_makecall::cancel() {
 // ---- UserCall
 
 static sig_event_setup makecall_setup(const pbx_user& user, bool is_audio) {
-    static constexpr uint8_t speech[] = {0x80, 0x90, 0xa3}, audio[] = {0x90, 0x90, 0xa3};
     // The PBX doesn't receive the media of this call. Port 0 would refuse them.
     constexpr ip_addr nobody{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}}; // ::1
     constexpr uint16_t nobody_port = 1;
@@ -100,10 +99,10 @@ static sig_event_setup makecall_setup(const pbx_user& user, bool is_audio) {
                          .rate = 8000,
                          .addr = nobody,
                          .port = nobody_port});
-    return {.bc = element<15>(is_audio ? audio : speech),
+    return {.bc = is_audio ? audio_bearer : speech_bearer,
             .cdpn = user.address().number,
             .dest_email = user.address().h323,
-            .media = {offer.encode(), channels_command::proposal, -1}};
+            .media = {offer.encode(), channels_command::proposal, any_channel}};
 }
 
 static party_number makecall_source(std::string_view given) {
@@ -159,18 +158,13 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
 }
 
 static int32_t call_by_mobile(pbx_soap_user& owner, soap_request& request) {
-    constexpr uint8_t private_plan = 9;
     pbx_user& user = owner.user();
     const text given = request.get_string("srce164");
     const party_number source =
         given ? party_number::from_text(given.view(), 64) : user.calling_number();
-    party_number calling(party_number::unknown | (source.octet3() & 0x70) | private_plan,
-                         source.digits());
-    if (source.is_restricted())
-        calling.set_restricted(true);
     const sig_party called = makecall_destination(user, request);
     pbx_connector_api* leg = device_call(user, owner.hw().view(),
-                                         {.cgpn = calling,
+                                         {.cgpn = source.in_private_plan(),
                                           .cdpn = called.number,
                                           .source_email = user.address().h323,
                                           .dest_email = called.name});

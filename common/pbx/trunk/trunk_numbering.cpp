@@ -1,26 +1,11 @@
 #include "common/pbx/trunk/trunk_numbering.h"
 
-#include <vector>
-
 namespace tarv_os {
 namespace {
-
-// Bits of octet 3 that hold the type of number (Q.931, section 4.5.8).
-constexpr uint8_t type_of_number = 0x70;
-constexpr uint8_t type_international = 0x10;
-constexpr uint8_t type_national = 0x20;
-constexpr uint8_t type_subscriber = 0x40;
 
 void strip_beginning(party_number& number, std::string_view digits) {
     if (!digits.empty() && number.digits().starts_with(digits))
         number.strip_digits(static_cast<int>(digits.size()));
-}
-
-party_number of_unknown_type(const party_number& number) {
-    std::vector<uint8_t> bytes(number.view().begin(), number.view().end());
-    if (!bytes.empty())
-        bytes.front() &= ~type_of_number;
-    return party_number(bytes);
 }
 
 } // namespace
@@ -40,14 +25,14 @@ party_number trunk_numbering::public_to_line(party_number number, std::string_vi
 party_number trunk_numbering::extension_from_line(party_number number) const {
     if (international_number().empty() && ntl.empty())
         return number;
-    const uint8_t type = number.octet3() & type_of_number;
-    if (type == type_international)
+    const uint8_t type = number.type();
+    if (type == party_number::international_type)
         number.prefix(intl);
-    else if (type == type_national)
+    else if (type == party_number::national_type)
         number.prefix(intl + country);
-    else if (type == type_subscriber)
+    else if (type == party_number::subscriber_type)
         number.prefix(intl + country + area);
-    number = of_unknown_type(number);
+    number = number.of_unknown_type();
     // An empty international number matches, too. So with `ntl` alone, nothing is removed.
     const bool international = number.digits().starts_with(international_number());
     strip_beginning(number, international ? international_number() : national_number());

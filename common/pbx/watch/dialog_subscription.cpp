@@ -11,12 +11,12 @@ namespace tarv_os {
 namespace {
 
 uint32_t indicated_call_type(const pbx_connector_api& leg) {
-    constexpr uint32_t parked_call = 0, alerting_call = 1, other_call = 32;
+    using shown = fty_event_cp_group_indication_on;
     if (leg.marks().indication)
         return leg.marks().indication;
-    return leg.state().is_parked()    ? parked_call
-           : leg.state().is_ringing() ? alerting_call
-                                      : other_call;
+    return leg.state().is_parked()    ? shown::parked_call
+           : leg.state().is_ringing() ? shown::alerting_call
+                                      : shown::other_call;
 }
 
 class dialog_subscription final : public subscription, pbx_dialog_info {

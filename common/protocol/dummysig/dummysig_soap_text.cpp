@@ -39,8 +39,6 @@ octets user_user_from_text(str::view text) {
 
 // ---- Keypad
 
-constexpr char recall_key = 21;
-
 std::string keypad_text(const octets& keypad) {
     std::string text = characters(keypad);
     std::ranges::replace(text, recall_key, 'R');

@@ -55,7 +55,7 @@ bool fail_with(relay_entity& call, cause_ie cause, const char* word) {
 
 bool wait_for_digits(relay_entity& call) {
     if (call.routing.number_is_complete())
-        return fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
+        return fail_with(call, routing_cause(cause_invalid_number), "No-Route");
     return true;
 }
 
@@ -183,7 +183,7 @@ bool route_call(relay_entity& call) {
         return fail_with(call, found.cause, "DISC");
     if (found.is == outcome::none) {
         if (call.routing.cause().empty())
-            fail_with(call, {0x81, 0x80 | cause_unallocated_number}, "No-Route");
+            fail_with(call, routing_cause(cause_unallocated_number), "No-Route");
         return false;
     }
     if (found.is == outcome::incomplete)
@@ -265,7 +265,10 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
         leg.get_call()->conf_id = call.ids.conference_id();
     if (!leg.has_call() || (call.has_media() && !open_outgoing_channel(call, to, setup))) {
         leg.close();
-        return fail_with(call, {0x84, 0x80 | cause_channel_unavailable}, "No-Channel");
+        return fail_with(
+            call,
+            cause_ie::of(cause_channel_unavailable, cause_location::public_network_of_remote_user),
+            "No-Channel");
     }
     if (call.has_media() && leg.at.id == str::to_id8("TONE"))
         leg.play(tone::ringback);

@@ -12,7 +12,6 @@
 
 namespace tarv_os {
 
-static const decltype(sig_event_setup::bc) bearer_of_signalling{0xa8, 0x80};
 constexpr size_t max_dialled_digits = 30;
 
 static void copy_properties(const gk_interface& from, relay_connector& leg,
@@ -57,12 +56,12 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     copy_properties(from, leg, setup.reference);
     // Disabled ports still get calls, and refuse them.
     const bool is_disabled = from.settings().disabled;
-    if (is_disabled || (!channel && setup.bc != bearer_of_signalling)) {
+    if (is_disabled || (!channel && setup.bc != bearer_without_media)) {
         refuse(is_disabled ? cause_destination_out_of_order : cause_user_busy);
         return relay.calls.remove(call);
     }
     call.progress.dial();
-    call.request.channel = channel > 0 ? -1 : channel;
+    call.request.channel = channel > 0 ? any_channel : channel;
     call.request.type = channel ? relay_call_type::media : relay_call_type::control;
     call.request.setup.bc = setup.bc;
     if (setup.conf_id)
@@ -107,7 +106,7 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
     relay.self.send(listener, sig_event_accept{.taker = leg.get_call()});
     const auto& completion = *found->as<fty_event_q950_cc_t_request>();
     route_setup(call, from,
-                {.bc = bearer_of_signalling,
+                {.bc = bearer_without_media,
                  .cgpn = completion.calling,
                  .cdpn = completion.destination,
                  .facilities = std::move(request.facilities)});
@@ -188,9 +187,16 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
 
 static std::optional<tone> tone_of_signal(uint8_t signal) {
     static constexpr std::pair<uint8_t, tone> tones[] = {
-        {0, tone::dial},         {1, tone::ringback},     {4, tone::busy},     {5, tone::confirm},
-        {7, tone::call_waiting}, {9, tone::hold},         {10, tone::system1}, {11, tone::system2},
-        {12, tone::reorder},     {13, tone::special_dial}};
+        {call_signal::dial, tone::dial},
+        {call_signal::ringback, tone::ringback},
+        {call_signal::busy, tone::busy},
+        {call_signal::confirm, tone::confirm},
+        {call_signal::call_waiting, tone::call_waiting},
+        {call_signal::hold, tone::hold},
+        {call_signal::system1, tone::system1},
+        {call_signal::system2, tone::system2},
+        {call_signal::reorder, tone::reorder},
+        {call_signal::special_dial, tone::special_dial}};
     for (const auto& [value, played] : tones)
         if (value == signal)
             return played;
@@ -202,9 +208,8 @@ void play_signal(relay_connector& leg, uint8_t signal) {
 }
 
 static void append_digits(party_number& number, std::string_view digits) {
-    constexpr uint8_t isdn_plan = 0x81;
     if (!number)
-        number = party_number(isdn_plan, "");
+        number = party_number(party_number::isdn_plan, "");
     number.append(digits.substr(0, max_dialled_digits -
                                        std::min(max_dialled_digits, number.digits().size())));
 }

@@ -16,7 +16,7 @@ void update_media_records(relay_connector& leg, const sig_event_media_info::dire
                           const sig_event_media_info::direction* received);
 
 inline call_media media_selected(packet channels = {}) {
-    return {std::move(channels), channels_command::select, -1};
+    return {std::move(channels), channels_command::select, any_channel};
 }
 
 // ---- call_clearing.cpp

@@ -51,11 +51,10 @@ static bool is_data_bearer(std::span<const uint8_t> bearer) {
            std::ranges::count(rate_adaptions, octet5 & protocol_bits);
 }
 
-leg_media_settings gk_interface::media_settings(decltype(sig_event_setup::bc)& bearer) const {
-    constexpr uint8_t audio_bearer = 0x90, speech_bearer = 0x80;
+leg_media_settings gk_interface::media_settings(bearer_element& bearer) const {
     const media_options& wanted = settings_;
-    if (settings_.no_audio_bc && !bearer.empty() && bearer.octets[0] == audio_bearer)
-        bearer.octets[0] = speech_bearer;
+    if (settings_.no_audio_bc && !bearer.empty() && bearer.octets[0] == audio_bearer.octets[0])
+        bearer.octets[0] = speech_bearer.octets[0];
 
     coder_config general{.coder = coder::xparent,
                          .frame = wanted.coder.frame,

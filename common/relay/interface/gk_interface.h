@@ -60,7 +60,7 @@ public:
     uint32_t call_options() const; // options for calls on this interface
     // Returns the media settings for a call with this bearer capability. If the interface doesn't
     // support audio bearers, changes "audio" to "speech".
-    leg_media_settings media_settings(decltype(sig_event_setup::bc)& bearer) const;
+    leg_media_settings media_settings(bearer_element& bearer) const;
 
     // Decode and send ISDN facilities outside calls.
     event decode_cei_facility(const packet& p) const;

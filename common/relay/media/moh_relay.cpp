@@ -117,8 +117,8 @@ void relay_moh_relay::start_music(const relay_moh_relay& master) {
     local.dtmf = local.switch_pcm = false;
     local.local = true;
     call_->incoming.send_coder_settings({master.music(), local});
-    call_->incoming.send(
-        sig_event_conn{.media = {master.source_channels_, channels_command::proposal, -1}});
+    call_->incoming.send(sig_event_conn{
+        .media = {master.source_channels_, channels_command::proposal, any_channel}});
     call_->progress.set_state(relay_call_state::connected);
 }
 

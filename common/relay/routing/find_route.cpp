@@ -6,10 +6,6 @@ namespace tarv_os {
 
 namespace {
 
-cause_ie cause_of_private_network(uint32_t value) {
-    return {0x81, static_cast<uint8_t>(value | 0x80)};
-}
-
 // One search through the routes. After the search has selected a map, it continues, to find out
 // whether there is another destination for a retry. The second pass skips all maps with a
 // destination: it only finds out whether a map that rewrites numbers would match a longer number.
@@ -131,7 +127,7 @@ private:
     }
 
     next pass_full_counter(const gk_map& map) {
-        result_.cause = cause_of_private_network(cause_channel_unavailable);
+        result_.cause = routing_cause(cause_channel_unavailable);
         trace(next_after(map) == next::map ? "CALL-LIMIT REACHED, CONTINUE TO NEXT MAP"
                                            : "CALL-LIMIT REACHED, CONTINUE TO NEXT ROUTE",
               "counter='%s':%u>=%u", map.counter, routes_.calls_on(map.counter), map.limit);
@@ -171,7 +167,7 @@ private:
         }
         if (!apply_cgpn_maps(map, result_.calling, result_.diverting))
             return skip_map("'MAP CGPN FAILED',processed DISC interface");
-        result_.cause = cause_of_private_network(map.cause);
+        result_.cause = routing_cause(map.cause);
         trace("STOP(false)", "reason='processed DISC interface' cause=%u", map.cause);
         return next::result;
     }
@@ -241,8 +237,7 @@ private:
     // ---- The called number
 
     party_number rewrite_called(const gk_map& map, const map_match& match) {
-        constexpr uint8_t isdn_plan = 0x81;
-        rewritten_number made = rewrite(map, number_, match, isdn_plan);
+        rewritten_number made = rewrite(map, number_, match, party_number::isdn_plan);
         if (!found_ && !made.post_dial.empty())
             result_.post_dial = std::move(made.post_dial);
         return made.number;

@@ -48,7 +48,7 @@ party_number through_interface(const gk_map_list& maps, map_direction way,
                                const party_number& number, number_head head) {
     const std::string_view digits = number.digits();
     for (const auto& map : maps) {
-        if ((way == map_direction::in && map->ton && *map->ton != (number.octet3() & ton_bits)) ||
+        if ((way == map_direction::in && map->ton && *map->ton != number.type()) ||
             !std::ranges::equal(map->in, digits.substr(0, map->in.size()), fits_pattern))
             continue;
         if (way == map_direction::out) {

@@ -14,6 +14,11 @@ class gk_interface;
 // Receives a log line for each step of an evaluation. Empty if nothing is logged.
 using route_trace = std::function<void(const std::string& line)>;
 
+// The cause for a call that this gateway's routing refuses.
+inline cause_ie routing_cause(uint32_t value) {
+    return cause_ie::of(static_cast<uint8_t>(value), cause_location::private_network_of_local_user);
+}
+
 struct gk_route_request {
     uint64_t source = 0; // bit for the interface of the caller
     party_number called, calling, diverting;

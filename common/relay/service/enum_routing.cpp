@@ -52,7 +52,7 @@ bool start_enum(relay_entity& call) {
         !call.outgoing.remote.digit_count() && !call.routing.number_is_complete();
     if (awaits_digits || ask_for_number(call))
         return true;
-    call.routing.fail({0x81, 0x80 | cause_no_route_to_destination});
+    call.routing.fail(routing_cause(cause_no_route_to_destination));
     return false;
 }
 
@@ -102,7 +102,6 @@ static void call_sip_target(relay_entity& call, const enum_target& target) {
 }
 
 static void call_h323_target(relay_entity& call, const enum_target& target) {
-    constexpr uint8_t isdn_plan = 0x81;
     relay_context& relay = call.relay;
     relay_connector& leg = call.outgoing;
     const bool names_nobody = target.user.empty() && target.number.empty();
@@ -111,7 +110,7 @@ static void call_h323_target(relay_entity& call, const enum_target& target) {
         return try_next_route(call);
     if (!target.user.empty())
         leg.reg_name = ucs2_text(str::latin1_to_ucs2(target.user));
-    leg.remote = party_number(isdn_plan, target.number).if_digits();
+    leg.remote = party_number(party_number::isdn_plan, target.number).if_digits();
     leg.peer_addr = target.addr;
     leg.peer_port = target.port;
     if (target.host.empty())

@@ -197,9 +197,7 @@ static void begin_step(relay_entity& call, transfer_step next) {
 }
 
 static fty_event_ct_initiate_result failure_of(const relay_entity& call) {
-    // Error 1006 of H.450.2, plus 1 because 0 means success.
-    constexpr uint16_t establishment_failure = 1 + 1006;
-    return {establishment_failure, call.routing.cause().value()};
+    return {fty_event_ct_initiate_result::establishment_failure, call.routing.cause().value()};
 }
 
 static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {

@@ -69,6 +69,9 @@ struct fty_event_cp_setup_result {
 
 struct fty_event_cp_group_indication_on {
     static constexpr event_type type{0xf22, "FTY_CP_GROUP_INDICATION_ON"};
+    // Values of `call_type`
+    static constexpr uint32_t parked_call = 0, alerting_call = 1, other_call = 32;
+
     call_identifier call_id{};
     uint32_t call_type = 0;
     sig_party member;

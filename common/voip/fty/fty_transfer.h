@@ -34,7 +34,8 @@ struct fty_event_ct_initiate {
 
 struct fty_event_ct_initiate_result {
     static constexpr event_type type{0xf03, "FTY_CT_INITIATE_RESULT"};
-    uint16_t error = 0;
+    static constexpr uint16_t establishment_failure = 1 + 1006;
+    uint16_t error = 0; // 0: success, otherwise the error of H.450.2 plus 1
     uint8_t cause = 0;
     void trace(trace_text& out) const;
 };

@@ -169,8 +169,8 @@ std::vector<uint16_t> ports_after(std::initializer_list<const char*> offers,
     std::vector<uint16_t> coders{coder::g711a, coder::dtmf};
     if (has_fax)
         coders.push_back(coder::t38udp);
-    at_bob.send(sig_event_conn{
-        .media = {descriptor_of(channels_type::local, coders), channels_command::select, -1}});
+    at_bob.send(sig_event_conn{.media = {descriptor_of(channels_type::local, coders),
+                                         channels_command::select, any_channel}});
     run_for(2 * ticks_per_second);
     anna.join(anna.last("200"));
     anna.request("ACK");

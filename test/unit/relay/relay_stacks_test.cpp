@@ -386,7 +386,7 @@ TEST(relay_stacks, a_transferred_sip_caller_hears_an_h323_conference) {
     caller.send(sig_event_channels{.media = {no_media}});
 
     app_call& conference = to.accept();
-    conference.send(sig_event_conn{.media = {no_media, channels_command::select, -1}});
+    conference.send(sig_event_conn{.media = {no_media, channels_command::select, any_channel}});
     conference.send(sig_event_channels{.media = {.command = channels_command::request}});
     EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN SIG_CHANNELS"));
     caller.send(sig_event_channels{.media = app_media(channels_command::select, 4000)});
@@ -420,8 +420,8 @@ TEST(relay_stacks, an_h323_callee_gets_the_offer_it_requests_before_the_answer) 
             h323_line& from =
                 from_sip ? rig.first.add_line({.addr = gateway_addr, .port = 5060}) : to;
             agreeing_party caller{from.dial(offer_to("012")), 4000}, callee{to.accept(), 5000};
-            request(callee.call,
-                    {packet_from_type(channels_type::remote), channels_command::request, -1});
+            request(callee.call, {packet_from_type(channels_type::remote),
+                                  channels_command::request, any_channel});
             caller.follow();
             callee.follow();
             callee.call.send(sig_event_conn{.media = {.channel = any_channel}});

@@ -149,7 +149,7 @@ fake_call_ptr ask_for_completion(services_rig& rig) {
     busy->send_facility(fty_event_q950_cc_callinforetain{.linkage_id = 3});
     busy->hang_up(cause_user_busy);
     sig_event_setup request = rig.relay.setup_to("40", event_list(fty_event_cc_request{}));
-    request.bc = {0xa8, 0x80};
+    request.bc = bearer_without_media;
     request.media = {};
     return rig.line("GW1").offer(std::move(request));
 }

@@ -124,7 +124,7 @@ void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
         return pbx_.send(sig_event_disc{});
     if (leg* to = legs.selected()) {
         if (master_.trunk_mode() && disc.cause.value() == cause_no_circuit) {
-            disc.signal = {3};
+            disc.signal = {call_signal::congestion};
             const uint8_t language = master_.locations.features_of(ipei()).language;
             if (const char* shown = dect_text(language, dect_text_id::all_lines_busy))
                 disc.display = octets(shown, strlen(shown));

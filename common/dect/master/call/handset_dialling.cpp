@@ -20,7 +20,7 @@ void handset_dialling::set_remote(const party_number& number, ucs2_text name,
                                   master_call_phase phase) {
     remote_ = {};
     number_complete_ = false;
-    if ((number.octet3() & 0x70) == 0x10)
+    if (number.type() == party_number::international_type)
         collect("+", phase);
     collect(number.digits(), phase);
     remote_.h323 = std::move(name);

@@ -11,20 +11,6 @@
 
 namespace tarv_os {
 
-namespace ring {
-constexpr uint8_t call_waiting = 0x07;
-constexpr uint8_t internal = 0x40;
-constexpr uint8_t external = 0x41;
-constexpr uint8_t trunk_special = 0x42;
-constexpr uint8_t handset_special = 0x44;
-} // namespace ring
-
-constexpr uint8_t type_of_number = 0x70;
-constexpr uint8_t international = 0x10;
-constexpr uint8_t national = 0x20;
-constexpr uint8_t numbering_plan = 0x0f;
-constexpr uint8_t private_plan = 9;
-
 // On a trunk, the called number identifies the handset.
 dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) const {
     const dectendpoint* handset = master_.users.handsets().find_number(setup.cdpn);
@@ -38,32 +24,32 @@ void incoming_calls::adapt_caller(sig_event_setup& setup) const {
     party_number& caller = setup.cgpn;
     if (!caller.digit_count())
         return;
-    const uint8_t type = caller.octet3() & type_of_number;
-    const text& prefix = type == international ? master_.options.prefix_int.value()
-                                               : master_.options.prefix_nat.value();
-    if ((type == international || type == national) && !prefix.empty()) {
-        std::vector<uint8_t> octets(caller.view().begin(), caller.view().end());
-        octets[0] &= ~type_of_number;
-        caller = party_number(octets);
+    const bool is_international = caller.type() == party_number::international_type;
+    const bool is_national = caller.type() == party_number::national_type;
+    const text& prefix =
+        is_international ? master_.options.prefix_int.value() : master_.options.prefix_nat.value();
+    if ((is_international || is_national) && !prefix.empty()) {
+        caller = caller.of_unknown_type();
         caller.prefix(prefix);
     }
-    if (master_.trunk_mode() && setup.signal == element<1>{ring::external})
+    if (master_.trunk_mode() && setup.signal == element<1>{call_signal::ring_external})
         caller.prefix(master_.options.prefix_ars.value());
 }
 
 void incoming_calls::choose_ring(sig_event_setup& setup) const {
     const uint8_t given = setup.signal.empty() ? 0 : setup.signal.octets[0];
     if (master_.trunk_mode()) {
-        if (given == ring::trunk_special)
-            setup.signal = {ring::handset_special};
+        if (given == call_signal::ring_recall)
+            setup.signal = {call_signal::ring_special};
         return;
     }
-    if (!setup.signal.empty() && given != ring::call_waiting)
+    if (!setup.signal.empty() && given != call_signal::call_waiting)
         return;
     const uint32_t longest = master_.options.int_num_len;
     const uint32_t digits = setup.cgpn.digit_count();
-    const bool is_private = (setup.cgpn.octet3() & numbering_plan) == private_plan;
-    setup.signal = {digits && (is_private || digits <= longest) ? ring::internal : ring::external};
+    setup.signal = {digits && (setup.cgpn.is_private() || digits <= longest)
+                        ? call_signal::ring_internal
+                        : call_signal::ring_external};
 }
 
 void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup& setup) {

@@ -1,6 +1,7 @@
 #include "common/dect/master/call/offered_calls.h"
 
 #include "common/dect/dectuser_if.h"
+#include "common/dect/handset_checks.h"
 #include "common/dect/master/call/call_event_rules.h"
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/dectmaster_radio_call.h"
@@ -17,8 +18,6 @@
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
-
-constexpr size_t ipei_digits = 12;
 
 static bool may_call(const dectmaster_reg* radio) {
     return radio && (radio->kind() == radio_kind::fixed || radio->kind() == radio_kind::dynamic);

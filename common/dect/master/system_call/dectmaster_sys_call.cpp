@@ -9,7 +9,6 @@
 namespace tarv_os {
 
 constexpr std::string_view test_call_code = "*3852*";
-constexpr char recall_key = 0x15;
 constexpr size_t max_keys_at_once = 32;
 
 dectmaster_sys_call::dectmaster_sys_call(master_context& master, const dectmaster_ep& caller,
@@ -37,7 +36,7 @@ void dectmaster_sys_call::start(const dectmaster_reg& radio, serial* offered_by,
     if (setup.cdpn || master_.role.deploying())
         dialled({.cdpn = setup.cdpn});
     else
-        play(tone::special_dial);
+        play(call_signal::special_dial);
 }
 
 // ---- Digits
@@ -67,9 +66,9 @@ void dectmaster_sys_call::dialled(const sig_event_info& info) {
         break;
     }
     if (is_star_prefix(number_.digits()))
-        play(tone::special_dial);
+        play(call_signal::special_dial);
     else if (before.empty() || before == "*")
-        play(tone::off);
+        play(call_signal::off);
 }
 
 void dectmaster_sys_call::number_complete() {
@@ -83,10 +82,10 @@ void dectmaster_sys_call::number_complete() {
     }
     const dectmaster_ep* emergency = master_.endpoints.emergency();
     if (!emergency || !emergency->is_registered())
-        return clear(tone::refused);
-    play(tone::off);
+        return clear(call_signal::reorder);
+    play(call_signal::off);
     if (!call(emergency->pbx().shared(), {"EM-CALL", "EM-FTY", "EM-CHANNEL"}, number_))
-        clear(tone::refused);
+        clear(call_signal::reorder);
 }
 
 bool dectmaster_sys_call::call(shared_signaling on, const call_names& names, party_number called) {
@@ -99,37 +98,36 @@ bool dectmaster_sys_call::call(shared_signaling on, const call_names& names, par
     return true;
 }
 
-void dectmaster_sys_call::play(tone which) {
-    handset_.send(sig_event_info{.signal = {static_cast<uint8_t>(which)}});
+void dectmaster_sys_call::play(uint8_t signal) {
+    handset_.send(sig_event_info{.signal = {signal}});
 }
 
-void dectmaster_sys_call::clear(tone which) {
+void dectmaster_sys_call::clear(uint8_t signal) {
     if (std::exchange(phase_, phase::cleared) != phase::cleared)
-        handset_.send(sig_event_disc{.cause = cause_ie::of(cause_normal),
-                                     .signal = {static_cast<uint8_t>(which)}});
+        handset_.send(sig_event_disc{.cause = cause_ie::of(cause_normal), .signal = {signal}});
 }
 
 // ---- Login, which after the recall key waits for the registration at the PBX
 
 void dectmaster_sys_call::login_complete() {
     if (!number_.digits().starts_with(recall_key))
-        return clear(tone::confirm);
+        return clear(call_signal::confirm);
     phase_ = phase::awaits_login;
-    play(tone::awaits_login);
+    play(call_signal::system2); // prompts for a login
     if (dectmaster_ep* endpoint = master_.endpoints.find(ipei_))
         endpoint->add(*this);
 }
 
 void dectmaster_sys_call::endpoint_changed(dectmaster_ep* replacement) {
     if (!replacement)
-        clear(tone::refused);
+        clear(call_signal::reorder);
 }
 
 void dectmaster_sys_call::login_failed() {
     if (phase_ == phase::cleared)
         return;
     master_.users.handsets().unassign_handset(ipei_);
-    clear(tone::refused);
+    clear(call_signal::reorder);
 }
 
 // A handset without a user can only log in a hot-desk user.
@@ -140,7 +138,7 @@ bool dectmaster_sys_call::offer_registration_up(const ras_event_registration_up&
 }
 
 void dectmaster_sys_call::registration_up(const ras_event_registration_up&) {
-    clear(tone::confirm);
+    clear(call_signal::confirm);
 }
 
 void dectmaster_sys_call::registration_down(const ras_event_registration_down&) {

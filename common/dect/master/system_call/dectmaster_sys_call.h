@@ -21,14 +21,6 @@ public:
     context_t radio() const { return radio_; } // handle of the radio
 
 private:
-    // Tones for the handset: signal values of Q.931 and of this system.
-    enum class tone : uint8_t {
-        confirm = 5,
-        awaits_login = 0x0b,
-        refused = 0x0c,
-        special_dial = 0x0d,
-        off = 0x3f
-    };
     enum side : context_t { handset_side, far_side };
 
     void serial_event(serial* sender, event& e) override;
@@ -42,8 +34,8 @@ private:
         const char *call, *facilities, *channel;
     };
     bool call(shared_signaling on, const call_names& names, party_number called);
-    void play(tone which);
-    void clear(tone which);
+    void play(uint8_t signal);
+    void clear(uint8_t signal);
 
     // ---- dectmaster_ep_monitor: after a login the handset registers
     void endpoint_changed(dectmaster_ep* replacement) override;

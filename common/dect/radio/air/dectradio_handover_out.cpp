@@ -172,9 +172,9 @@ bool dectradio_handover_out::filter_for_master(event& e) {
 
 bool dectradio_handover_out::filter_for_handset(event& e) {
     if (auto* alert = e.as<sig_event_alert>()) {
-        constexpr uint8_t ringing_signal = 0x40;
         log_step(report_, ipei_, '<', e);
-        alert->in_band_info = alert->signal.empty() || alert->signal.octets[0] != ringing_signal;
+        alert->in_band_info =
+            alert->signal.empty() || alert->signal.octets[0] != call_signal::ring_internal;
     } else if (e.is<sig_event_conn>()) {
         log_step(report_, ipei_, connected_ ? '>' : '<', e);
         return !connected_;

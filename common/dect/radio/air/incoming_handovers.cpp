@@ -79,7 +79,6 @@ call_media incoming_handovers::master_media() const {
 
 // Sends the new radio the events that lead to the present state of the call.
 void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
-    constexpr uint8_t no_signal = 0x3f, ringing_signal = 0x40;
     call_media media = master_media();
     std::vector<event> facilities = event_list(std::move(result));
     switch (context_.handset.state()) {
@@ -90,7 +89,7 @@ void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
     case air_state::ringing:
         to.send(sig_event_alert{.media = std::move(media),
                                 .in_band_info = true,
-                                .signal = {ringing_signal}},
+                                .signal = {call_signal::ring_internal}},
                 std::move(facilities));
         break;
     case air_state::connected:
@@ -114,7 +113,7 @@ void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
         to.send(sig_event_facility{}, std::move(facilities));
         break;
     }
-    if (const uint8_t signal = context_.call.signal(); signal != no_signal)
+    if (const uint8_t signal = context_.call.signal(); signal != call_signal::off)
         to.send(sig_event_info{.signal = {signal}});
 }
 

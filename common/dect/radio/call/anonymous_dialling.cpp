@@ -14,7 +14,7 @@ void anonymous_dialling::begin(sig_event_setup setup, std::vector<event> facilit
     digits_ += setup.cdpn.digits();
     setup.cdpn = {};
     retries_ = 3;
-    parts_.signals.set(handset_signal::prompt);
+    parts_.signals.set(call_signal::special_dial);
     const event shown = setup;
     parts_.handset.show_sent(nullptr, shown);
     kept_.emplace(std::move(setup), std::move(facilities));
@@ -26,14 +26,14 @@ void anonymous_dialling::begin(sig_event_setup setup, std::vector<event> facilit
 void anonymous_dialling::dial(const sig_event_info& keys) {
     if (!kept_ || parts_.legs.active() || parts_.handset.is_clearing())
         return;
-    recall_pressed_ |= byte_view(keys.keypad).characters().ends_with(recall_character);
+    recall_pressed_ |= byte_view(keys.keypad).characters().ends_with(recall_key);
     digits_ += keys.cdpn.digits();
     if (master_id_) {
         choose_master();
     } else if (digits_.starts_with('*') && !digits_.starts_with(test_call)) {
         read_master_id();
     } else if (!digits_.empty() || recall_pressed_) {
-        place_call(handset_signal::off);
+        place_call(call_signal::off);
     }
 }
 
@@ -56,7 +56,7 @@ void anonymous_dialling::choose_master() {
     switch (choice.result) {
     case radio_masters::choice::outcome::use:
         parts_.registration = registration_use(*choice.registration);
-        place_call(digits_.size() > 1 ? handset_signal::off : handset_signal::prompt);
+        place_call(digits_.size() > 1 ? call_signal::off : call_signal::special_dial);
         break;
     case radio_masters::choice::outcome::ask_again:
         if (retries_)
@@ -75,7 +75,7 @@ void anonymous_dialling::choose_master() {
 
 void anonymous_dialling::place_call(uint8_t signal) {
     if (std::exchange(recall_pressed_, false))
-        digits_.insert(0, 1, recall_character);
+        digits_.insert(0, 1, recall_key);
     kept_setup call = std::move(*kept_);
     kept_.reset();
     call.setup.set_called(party_number(party_number::unknown, std::exchange(digits_, {})));
@@ -88,10 +88,10 @@ void anonymous_dialling::place_call(uint8_t signal) {
 void anonymous_dialling::fail(uint8_t cause) {
     kept_.reset();
     event disc = sig_event_disc{
-        .cause = cause_ie::of(cause), .in_band_info = true, .signal = {handset_signal::failed}};
+        .cause = cause_ie::of(cause), .in_band_info = true, .signal = {call_signal::reorder}};
     std::vector<event> none;
     parts_.handset.show_event(nullptr, disc, none);
-    parts_.signals.set(handset_signal::failed);
+    parts_.signals.set(call_signal::reorder);
     parts_.handset.to_air(std::move(disc));
 }
 

@@ -84,7 +84,7 @@ bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
         parts_.waiting.ended(leg);
     if (place == leg_place::transferred && completes_transfer(leg, disc.cause)) {
         disc.cause = cause_ie::of(cause_normal);
-        disc.signal = {handset_signal::confirmed};
+        disc.signal = {call_signal::confirm};
         parts_.signals.confirm();
         if (!parts_.legs.conference())
             parts_.handset.show_state(&leg);

@@ -4,14 +4,13 @@
 
 namespace tarv_os {
 
-using namespace handset_signal;
-
 static uint32_t busy_tone_time(const clearing_situation& situation) {
     return situation.short_busy_tone ? 40 : 200;
 }
 
 static uint8_t tone_for(const cause_ie& cause) {
-    return cause.is(cause_normal) || cause.is(cause_user_busy) ? busy : failed;
+    return cause.is(cause_normal) || cause.is(cause_user_busy) ? call_signal::busy
+                                                               : call_signal::reorder;
 }
 
 bool is_plain_end(const cause_ie& cause) {
@@ -20,7 +19,7 @@ bool is_plain_end(const cause_ie& cause) {
 
 uint8_t signal_after(const sig_event_disc& disc) {
     if (disc.in_band_info)
-        return off;
+        return call_signal::off;
     return disc.signal.empty() ? tone_for(disc.cause) : disc.signal.view()[0];
 }
 
@@ -28,25 +27,25 @@ uint32_t release_delay(const sig_event_disc& disc, const clearing_situation& sit
     const auto carries = [&](uint8_t signal) {
         return !disc.signal.empty() && disc.signal.view()[0] == signal;
     };
-    if (carries(confirmed) && is_plain_end(disc.cause))
+    if (carries(call_signal::confirm) && is_plain_end(disc.cause))
         return 250;
     if (disc.cause.is(cause_answered_elsewhere))
         return 1;
-    if (carries(failed) && disc.cause.is(cause_normal))
+    if (carries(call_signal::reorder) && disc.cause.is(cause_normal))
         return 500;
     return situation.handset_was_connected ? busy_tone_time(situation) : 1500;
 }
 
 bool is_end_signal(uint8_t signal) {
-    return signal == busy || signal == failed;
+    return signal == call_signal::busy || signal == call_signal::reorder;
 }
 
 std::optional<uint8_t> signal_after(const sig_event_rel& rel, present_signal present,
                                     const clearing_situation& situation) {
     if (!is_end_signal(present.signal) || present.timed)
         return tone_for(rel.cause);
-    if (present.signal == busy && !situation.master_was_connected)
-        return failed;
+    if (present.signal == call_signal::busy && !situation.master_was_connected)
+        return call_signal::reorder;
     return {};
 }
 

@@ -130,16 +130,15 @@ void dectradio_call::follow(radio_master_leg& leg, event& e) {
         return;
     } else if (const auto* const ack = e.as<sig_event_setup_ack>()) {
         if (signals.dial_tone_is_due())
-            signals.set(ack->signal.empty() ? uint8_t(handset_signal::dial_tone)
-                                            : ack->signal.view()[0]);
+            signals.set(ack->signal.empty() ? uint8_t(call_signal::dial) : ack->signal.view()[0]);
         signals.expect_dial_tone(false);
     } else if (const auto* const info = e.as<sig_event_info>()) {
         if (!info->signal.empty())
             signals.set(info->signal.view()[0]);
     } else if (e.is<sig_event_call_proc>()) {
-        signals.set(handset_signal::off);
+        signals.set(call_signal::off);
     } else if (e.is<sig_event_alert>()) {
-        signals.set(handset_signal::ringback);
+        signals.set(call_signal::ringback);
     }
 }
 

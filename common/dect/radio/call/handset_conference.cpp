@@ -21,7 +21,7 @@ void handset_conference::connected(radio_master_leg& unit, sig_event_conn& conn)
     conn.cn_name = ucs2_text(u"Conference call");
     if (const radio_master_leg* const active = parts_.legs.active())
         parts_.legs.move(*active, leg_place::held);
-    parts_.signals.set(handset_signal::off);
+    parts_.signals.set(call_signal::off);
     parts_.handset.pause();
     parts_.handset.unpause();
     for (radio_master_leg* const member : parts_.legs.all(leg_place::held)) {
@@ -60,7 +60,7 @@ void handset_conference::end(radio_master_leg* next) {
         active->media().send_channel_event(channel_event_unpause{});
         parts_.handset.show_state(active);
     } else {
-        parts_.signals.set(handset_signal::failed);
+        parts_.signals.set(call_signal::reorder);
         parts_.menu.close();
     }
 }

@@ -17,7 +17,7 @@ bool handset_keypad::handle(sig_event_info& info) {
     const char key = keys.back();
     if (std::ranges::find(ignored, key) != std::end(ignored))
         return false;
-    if (key == recall_character) {
+    if (key == recall_key) {
         parts_.menu.recall();
         return false;
     }
@@ -60,7 +60,7 @@ void handset_keypad::send_digits(radio_master_leg& leg, sig_event_info info) {
     } else {
         for (const char key : keys_of(info))
             leg.media().send_channel_event(
-                ph_event_dtmf{.digit = key == recall_character ? '!' : dtmf_digit(key)});
+                ph_event_dtmf{.digit = key == recall_key ? '!' : dtmf_digit(key)});
     }
 }
 

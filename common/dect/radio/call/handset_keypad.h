@@ -8,8 +8,7 @@ namespace tarv_os {
 struct radio_call_parts;
 class radio_master_leg;
 
-constexpr char recall_character = 0x15; // the R key in a keypad
-constexpr size_t max_dialled = 30;      // digits in one keypad
+constexpr size_t max_dialled = 30; // digits in one keypad
 
 class handset_keypad {
 public:

@@ -96,7 +96,7 @@ bool leg_switch::consult() {
     radio_master_leg& leg = parts_.legs.add(std::move(made), leg_place::held);
     activate(&leg);
     set_up(leg, setup_to({}));
-    parts_.signals.set(handset_signal::off);
+    parts_.signals.set(call_signal::off);
     parts_.signals.expect_dial_tone(true);
     return true;
 }

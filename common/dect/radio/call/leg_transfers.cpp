@@ -34,8 +34,8 @@ bool leg_transfers::deflect(radio_master_leg& leg, const sig_party& to) {
 
 void leg_transfers::confirm_alerting(const radio_master_leg& leg) {
     constexpr uint32_t time_to_see_it = 250;
-    parts_.signals.set(handset_signal::confirmed);
-    parts_.handset.show_signal(&leg, handset_signal::confirmed);
+    parts_.signals.set(call_signal::confirm);
+    parts_.handset.show_signal(&leg, call_signal::confirm);
     confirmation_.start(time_to_see_it);
 }
 
@@ -224,7 +224,7 @@ void leg_transfers::restore(radio_master_leg& leg, radio_master_leg& partner) {
     } else if (place != leg_place::active) {
         partner.remote_hold();
     } else {
-        parts_.signals.set(handset_signal::busy, moment);
+        parts_.signals.set(call_signal::busy, moment);
         parts_.handset.unpause();
     }
 }

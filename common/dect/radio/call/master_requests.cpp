@@ -9,7 +9,7 @@ void master_requests::handle(radio_master_leg& leg, const std::vector<event>& fa
 
 void master_requests::handle(radio_master_leg& leg, const event& facility) {
     const bool is_active = &leg == parts_.legs.active();
-    const bool hears_hold = parts_.signals.current() == handset_signal::on_hold;
+    const bool hears_hold = parts_.signals.current() == call_signal::hold;
     if (const auto* transfer = facility.as<fty_event_ct_initiate>()) {
         if (!parts_.transfers.initiate(leg, *transfer))
             leg.send_master_facility(fty_event_ct_initiate_result{.error = 1});
@@ -18,7 +18,7 @@ void master_requests::handle(radio_master_leg& leg, const event& facility) {
             leg.send_master_facility(fty_event_diversion_callreroute_result{.error = 1});
     } else if (facility.is<fty_event_remote_hold>()) {
         if (is_active && !hears_hold)
-            parts_.signals.set(handset_signal::on_hold);
+            parts_.signals.set(call_signal::hold);
     } else if (facility.is<fty_event_remote_retrieve, fty_event_ct_complete>()) {
         if (is_active && hears_hold)
             parts_.signals.refresh();

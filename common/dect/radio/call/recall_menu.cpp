@@ -2,8 +2,6 @@
 
 namespace tarv_os {
 
-using namespace handset_signal;
-
 constexpr uint32_t digit_time = 75, number_time = 250; // ticks
 constexpr uint32_t refusal_time = 100; // duration of the busy tone after a refused key press
 
@@ -126,7 +124,7 @@ void recall_menu::open_transfer() {
         }
     }
     digit_timer_.stop();
-    parts_.signals.set(prompt);
+    parts_.signals.set(call_signal::special_dial);
     parts_.number_timer.start(number_time);
     expect_number(state::transfers, *parts_.legs.newest(leg_place::held));
 }
@@ -139,7 +137,7 @@ void recall_menu::leave() {
             parts_.calls.activate(held);
     }
     if (const radio_master_leg* const waiting = parts_.legs.oldest(leg_place::waiting)) {
-        parts_.signals.set(call_waits);
+        parts_.signals.set(call_signal::call_waiting);
         parts_.handset.unmark(*waiting);
     }
     parts_.number_timer.stop();
@@ -161,7 +159,7 @@ bool recall_menu::collect(std::string_view keys) {
         return true;
     }
     parts_.number_timer.start(number_time);
-    parts_.signals.set(off);
+    parts_.signals.set(call_signal::off);
     parts_.handset.show_keys(subject(), keys);
     return true;
 }
@@ -180,12 +178,12 @@ void recall_menu::transfer() {
     state_ = state::idle;
     number_.clear();
     if (!leg || (leg->state() != master_leg_state::waiting && !leg->established())) {
-        parts_.signals.set(busy, refusal_time);
+        parts_.signals.set(call_signal::busy, refusal_time);
     } else if (!parts_.transfers.deflect(*leg, {to, {}})) {
         parts_.signals.refuse();
     } else {
         parts_.signals.confirm();
-        parts_.handset.show_signal(leg, confirmed);
+        parts_.handset.show_signal(leg, call_signal::confirm);
         if (was_waiting || !parts_.legs.any({leg_place::held}))
             parts_.calls.resume_soon();
     }
@@ -196,18 +194,18 @@ void recall_menu::held_leg_ended(const radio_master_leg& leg) {
     constexpr uint32_t member_left = 50;
     if (state_ == state::transfers && &leg == subject()) {
         close();
-        parts_.signals.set(busy);
+        parts_.signals.set(call_signal::busy);
         parts_.handset.unmark(leg);
     }
     if (parts_.legs.conference())
-        parts_.signals.set(busy, member_left);
+        parts_.signals.set(call_signal::busy, member_left);
 }
 
 void recall_menu::waiting_leg_ended(const radio_master_leg& leg) {
     if (state_ != state::deflects)
         return;
     close();
-    parts_.signals.set(busy, refusal_time);
+    parts_.signals.set(call_signal::busy, refusal_time);
     parts_.handset.unmark(leg);
 }
 
@@ -275,7 +273,7 @@ void recall_menu::drop_call() {
         parts_.calls.release(*active, cause_ie::of(cause_normal));
     radio_master_leg* const held = parts_.legs.newest(leg_place::held);
     if (parts_.waiting.has_just_lost_one())
-        parts_.signals.set(busy);
+        parts_.signals.set(call_signal::busy);
     else if (radio_master_leg* const waiting = parts_.waiting.next())
         parts_.calls.activate(waiting);
     else if (held && held->state() == master_leg_state::hold)
@@ -299,7 +297,7 @@ bool recall_menu::change_calls() {
     if (active && !active->established())
         return false;
     if (parts_.waiting.has_just_lost_one()) {
-        parts_.signals.set(busy, refusal_time);
+        parts_.signals.set(call_signal::busy, refusal_time);
         return true;
     }
     radio_master_leg* next = parts_.waiting.next();
@@ -312,7 +310,7 @@ bool recall_menu::change_calls() {
 
 void recall_menu::leave_conference() {
     if (parts_.waiting.has_just_lost_one()) {
-        parts_.signals.set(busy, refusal_time);
+        parts_.signals.set(call_signal::busy, refusal_time);
         return;
     }
     radio_master_leg* next = parts_.waiting.next();
@@ -339,7 +337,7 @@ bool recall_menu::join_calls() {
         if (earlier && earlier->established())
             parts_.transfers.join(*earlier, *held);
         else
-            parts_.signals.set(busy, refusal_time);
+            parts_.signals.set(call_signal::busy, refusal_time);
         return true;
     }
     if (!active || !held || held->state() != master_leg_state::hold)
@@ -352,11 +350,11 @@ void recall_menu::deflect_waiting() {
     radio_master_leg* const waiting =
         parts_.waiting.has_just_lost_one() ? nullptr : parts_.waiting.next();
     if (!waiting) {
-        parts_.signals.set(busy, refusal_time);
+        parts_.signals.set(call_signal::busy, refusal_time);
         return;
     }
     parts_.number_timer.start(number_time);
-    parts_.signals.set(prompt);
+    parts_.signals.set(call_signal::special_dial);
     expect_number(state::deflects, *waiting);
 }
 

@@ -2,8 +2,6 @@
 
 namespace tarv_os {
 
-using namespace handset_signal;
-
 signal_control::signal_control(radio_call_parts& parts)
     : parts_(parts), timer_(parts.self, [this] {
           timed_ = false;
@@ -32,7 +30,7 @@ void signal_control::set(uint8_t signal, uint32_t ticks) {
         signal_ = signal;
         parts_.handset.play(signal);
         if (sound && is_finite(*sound))
-            signal_ = off;
+            signal_ = call_signal::off;
     }
     if (radio_master_leg* const leg = parts_.legs.media_leg())
         sound&& replaces_speech(*sound) ? leg->media().local_hold() : leg->media().local_retrieve();
@@ -55,36 +53,36 @@ void signal_control::refresh() {
         !active_is(master_leg_state::alerting)) {
         if (parts_.handset.state() == air_state::connected) {
             parts_.handset.show_notice(*waiting);
-            set(call_waits);
+            set(call_signal::call_waiting);
         }
         if (active_is(master_leg_state::init))
             parts_.handset.show_state(parts_.legs.media_leg());
         return;
     }
     parts_.handset.show_state(parts_.legs.media_leg());
-    set(active_is(master_leg_state::alerting) ? ringback : off);
+    set(active_is(master_leg_state::alerting) ? call_signal::ringback : call_signal::off);
 }
 
 void signal_control::confirm() {
     constexpr uint32_t moment = 60;
-    set(confirmed, parts_.legs.media_leg() ? moment : 0);
+    set(call_signal::confirm, parts_.legs.media_leg() ? moment : 0);
 }
 
 void signal_control::refuse() {
     constexpr uint32_t moment = 80;
-    set(failed, moment);
+    set(call_signal::reorder, moment);
 }
 
 void signal_control::reset() {
-    signal_ = off;
+    signal_ = call_signal::off;
     dial_tone_is_due_ = false;
     if (std::exchange(timed_, false))
         timer_.stop();
 }
 
 void signal_control::digit_dialled() {
-    if (signal_ == dial_tone || signal_ == prompt)
-        set(off);
+    if (signal_ == call_signal::dial || signal_ == call_signal::special_dial)
+        set(call_signal::off);
     dial_tone_is_due_ = false;
 }
 

@@ -2,25 +2,11 @@
 #pragma once
 
 #include "common/os/callback_timer.h"
+#include "common/voip/call_signal.h"
 
 namespace tarv_os {
 
 struct radio_call_parts;
-
-// Values of the information element Signal.
-namespace handset_signal {
-enum : uint8_t {
-    dial_tone = 0x00,
-    ringback = 0x01,
-    busy = 0x04, // also for a refused key press
-    confirmed = 0x05,
-    call_waits = 0x07,
-    on_hold = 0x09, // the remote party holds the call
-    failed = 0x0c,
-    prompt = 0x0d, // prompts for digits
-    off = 0x3f
-};
-}
 
 class signal_control {
 public:
@@ -44,7 +30,7 @@ public:
 
 private:
     radio_call_parts& parts_;
-    uint8_t signal_ = handset_signal::off;
+    uint8_t signal_ = call_signal::off;
     bool dial_tone_is_due_ = false;
     bool timed_ = false; // replaces timer_.running(), since scripts see each query of a timer
     callback_timer timer_;

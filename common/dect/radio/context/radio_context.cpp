@@ -10,26 +10,26 @@ uint32_t radio_context::air_call_options() const {
 
 static std::optional<tone> tone_of_signal(uint8_t signal) {
     switch (signal) {
-    case 0x00:
+    case call_signal::dial:
         return tone::dial;
-    case 0x0d:
+    case call_signal::special_dial:
         return tone::special_dial;
-    case 0x01:
+    case call_signal::ringback:
         return tone::ringback;
-    case 0x04:
+    case call_signal::busy:
         return tone::busy;
-    case 0x09:
+    case call_signal::hold:
         return tone::hold;
-    case 0x03:
-    case 0x0c:
+    case call_signal::congestion:
+    case call_signal::reorder:
         return tone::reorder;
-    case 0x07:
+    case call_signal::call_waiting:
         return tone::call_waiting;
-    case 0x0a:
+    case call_signal::system1:
         return tone::system1;
-    case 0x0b:
+    case call_signal::system2:
         return tone::system2;
-    case 0x05:
+    case call_signal::confirm:
         return tone::confirm;
     }
     return {};

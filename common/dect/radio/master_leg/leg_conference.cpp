@@ -13,14 +13,13 @@ leg_conference::~leg_conference() = default;
 void leg_conference::open(const party_number& unit) {
     if (unit_)
         return;
-    constexpr uint8_t isdn_plan = 0x81;
     std::string digits = owner_.ipei();
     std::erase_if(digits, [](char c) { return !str::is_digit(c); });
     unit_ = std::make_unique<dectradio_confcall>(radio_, owner_, registration_, leg_, *this);
     on_ = true;
     leg_.send_to_channel(channel_event_pause{});
     unit_->send_to_master(
-        sig_event_setup{.cgpn = party_number(isdn_plan, digits),
+        sig_event_setup{.cgpn = party_number(party_number::isdn_plan, digits),
                         .cdpn = unit,
                         .media = {.channels = packet_from_type(channels_type::remote),
                                   .command = channels_command::proposal,

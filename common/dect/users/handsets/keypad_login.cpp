@@ -1,17 +1,18 @@
 #include "common/dect/users/handsets/keypad_login.h"
 
+#include "common/dect/handset_checks.h"
 #include "common/dect/users/directory_status.h"
 #include "common/dect/users/gw_value.h"
 #include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/user_writer.h"
 #include "common/dect/users/users_context.h"
 #include "common/lib/crypto/hmac.h"
+#include "common/voip/sig_event.h"
 
 namespace tarv_os {
 
 using result = dectusers_if::login_result;
 
-constexpr char recall_key = 21;
 constexpr std::string_view number_ends = "*#";
 
 // ---- Login of a new hot-desk user
@@ -99,7 +100,6 @@ static result log_in_at(users_context& database, dectendpoint& handset, std::str
 // ---- Dialled digits
 
 static dectendpoint* find_dialling(const handset_table& handsets, const party_number& identity) {
-    constexpr size_t ipei_digits = 12;
     const std::string_view digits = identity.digits();
     dectendpoint* const handset =
         digits.size() < ipei_digits ? nullptr : handsets.find(digits.substr(0, ipei_digits));

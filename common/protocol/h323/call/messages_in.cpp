@@ -112,7 +112,7 @@ call_media received_message::answer_media() const {
 }
 
 bool received_message::is_voice_setup() const {
-    return tarv_os::element<15>(message_.first(q931_ie::bearer_capability)) != bearer_without_media;
+    return bearer_element(message_.first(q931_ie::bearer_capability)) != bearer_without_media;
 }
 
 // ---- Events

@@ -164,9 +164,9 @@ bool message_sender::setup(const event& e) {
     const h323_settings& settings = call_.settings();
     call_data& data = call_.data();
     const bool subaddresses = settings.has(voip_option::send_subaddress);
-    const element<15> bearer = !setup.bc.empty() ? setup.bc
-                               : data.has_media  ? speech_bearer
-                                                 : bearer_without_media;
+    const bearer_element bearer = !setup.bc.empty() ? setup.bc
+                                  : data.has_media  ? speech_bearer
+                                                    : bearer_without_media;
 
     draft message = begin(q931_type::setup, e);
     q931_writer& out = message.q931;

@@ -83,7 +83,6 @@ void fields::operator()(const asn1_octet_string& type, text& value, zero end) {
 // ---- Parties
 
 static party_number number_of(const asn1_context& context, const h225::AliasAddress& alias) {
-    constexpr uint8_t private_plan = 9;
     const auto& typed = alias.partyNumber.e164Number;
     if (const auto digits = alias.get_digits(context); !digits.empty())
         return {party_number::unknown, digits};
@@ -92,8 +91,7 @@ static party_number number_of(const asn1_context& context, const h225::AliasAddr
         return {static_cast<uint8_t>(party_number::unknown | type << 4), digits};
     }
     const auto digits = alias.partyNumber.privateNumber.privateNumberDigits.get(context);
-    return digits.empty() ? party_number()
-                          : party_number(party_number::unknown | private_plan, digits);
+    return digits.empty() ? party_number() : party_number(party_number::private_plan, digits);
 }
 
 static void get_alias(const asn1_context& context, const h225::AliasAddress& alias, aliases& all) {

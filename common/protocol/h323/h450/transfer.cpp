@@ -90,10 +90,9 @@ void map_transfer_setup(fields& f, fty_event_ct_setup& e) {
 // A private number is sent in two components: the plain number, and a private number that only
 // marks the first one as private.
 void map_transfer_complete(fields& f, fty_event_ct_complete& e) {
-    constexpr uint8_t private_plan = 9;
     fty_party& party = e.redirection;
     aliases all{.number = party.number, .name = party.name, .url = party.id};
-    if ((party.number.octet3() & 0x0f) == private_plan)
+    if (party.number.is_private())
         all.private_digits = party.number.digits().empty() ? "#" : party.number.digits();
     f(ctCompleteArg.endDesignation, e.end_designation);
     f(ctCompleteArg.redirectionNumber, all);
@@ -101,7 +100,7 @@ void map_transfer_complete(fields& f, fty_event_ct_complete& e) {
     f.write_only(ctCompleteArg.callStatus, e.call_status);
     party = {all.number, all.name, all.url};
     if (!all.private_digits.empty())
-        party.number = {party_number::unknown | private_plan, all.number.digits()};
+        party.number = {party_number::private_plan, all.number.digits()};
 }
 
 } // namespace

@@ -55,10 +55,8 @@ sip_call::~sip_call() {
     note_function("~sip_call", "Done.");
 }
 
-decltype(sig_event_setup::bc) sip_call::bearer_capability() const {
-    if (is_control_)
-        return {0xa8, 0x80};   // bearer capability of a connection for signalling alone (H.450.1)
-    return {0x80, 0x90, 0xa3}; // bearer capability for speech
+const bearer_element& sip_call::bearer_capability() const {
+    return is_control_ ? bearer_without_media : speech_bearer;
 }
 
 sip_channel* sip_call::channel() const {

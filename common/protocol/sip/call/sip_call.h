@@ -77,7 +77,7 @@ public:
     ~sip_call() override;
 
     bool is_control() const { return is_control_; }
-    decltype(sig_event_setup::bc) bearer_capability() const;
+    const bearer_element& bearer_capability() const;
     sip_client* client() const { return client_; }          // null while the call has no endpoint
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
     sip_channel* channel() const;                           // null if the call has no channel

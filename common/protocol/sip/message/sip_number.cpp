@@ -4,9 +4,6 @@
 
 namespace tarv_os {
 
-constexpr uint8_t type_of_number_bits = 0x70;
-constexpr uint8_t international_type = 0x10;
-
 // Returns the digits that fit into `size` bytes, after the length octet and `octets` further
 // octets.
 static std::string_view digits_that_fit(std::string_view text, size_t size, size_t octets) {
@@ -37,14 +34,14 @@ party_number sip_digits_to_q931_presentation(str::view text, bool restricted, si
         return {};
     std::vector<uint8_t> octets;
     byte_writer(octets)
-        .u8(text.starts_with('+') ? international_type : 0)
+        .u8(text.starts_with('+') ? party_number::international_type : party_number::unknown_type)
         .u8(restricted ? presentation_restricted : presentation_allowed)
         .bytes(digits);
     return party_number(octets);
 }
 
 std::string sip_q931_to_text(const party_number& number, size_t limit) {
-    std::string text = (number.octet3() & type_of_number_bits) == international_type ? "+" : "";
+    std::string text = number.type() == party_number::international_type ? "+" : "";
     text += number.digits();
     return str::copy(text, limit);
 }

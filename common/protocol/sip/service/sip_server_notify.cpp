@@ -65,9 +65,10 @@ static sig_party party_of_identity(const text& identity) {
 }
 
 static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog, sig_party member) {
-    constexpr int32_t alerting_call = 1, other_call = 32;
+    using indication = fty_event_cp_group_indication_on;
     constexpr int32_t state_trying = 2, flag_inbound = 128; // the values of the other states follow
-    const int32_t type = dialog.state == dialog_info_state::early ? alerting_call : other_call;
+    const int32_t type = dialog.state == dialog_info_state::early ? indication::alerting_call
+                                                                  : indication::other_call;
     const int32_t state =
         state_trying + static_cast<int32_t>(dialog.state) + (dialog.recipient ? flag_inbound : 0);
     const auto given_or = [](int32_t given, int32_t derived) {

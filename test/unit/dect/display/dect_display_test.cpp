@@ -270,7 +270,7 @@ TEST(dect_display, dialled_digits) {
     constexpr std::string_view keys = "1234567890123456789012345";
     EXPECT_EQ(dial(keys.substr(0, 14)), "^12345678901234|");
     EXPECT_EQ(dial(keys.substr(14)), "^<3456789012345|");
-    EXPECT_EQ(look(display->echo_key(0, dectdisplay_call_if::recall_key)), "^");
+    EXPECT_EQ(look(display->echo_key(0, recall_key)), "^");
     EXPECT_EQ(dial("12"), "^                |12|");
 
     const auto narrow = rig.of(handset(4, 2));
@@ -288,9 +288,9 @@ TEST(dect_display, dialled_digits) {
     vars.create_text("RADIO", "PBX-TYPE", -1, "ZUK");
     dectdisplay_call kelto(rig.service, {2, 8, 0, true}, 0, "23");
     kelto.echo_key(0, '1');
-    EXPECT_EQ(look(kelto.echo_key(0, dectdisplay_call_if::recall_key)), "^1R|");
+    EXPECT_EQ(look(kelto.echo_key(0, recall_key)), "^1R|");
     vars.create_text("RADIO", "PBX-TYPE", -1, "WEX");
-    EXPECT_EQ(look(kelto.echo_key(0, dectdisplay_call_if::recall_key)), "^        |R|");
+    EXPECT_EQ(look(kelto.echo_key(0, recall_key)), "^        |R|");
 }
 
 TEST(dect_display, limits_repetitions_of_a_display) {

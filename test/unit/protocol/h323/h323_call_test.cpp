@@ -357,7 +357,7 @@ TEST_F(h323_trunk, encrypted_media_need_processing_budget) {
     offer.key.suite = srtp_suite::aes128_32;
     kernel.srtp_mips = 5;
     const int before = std::exchange(the_kernel().max_mips, the_kernel().mips + 9);
-    const sig_event_setup setup{.media = {offer.encode(), channels_command::proposal, -1}};
+    const sig_event_setup setup{.media = {offer.encode(), channels_command::proposal, any_channel}};
     app_call& first = dial(setup);
     EXPECT_EQ(hex(dial(setup).last<sig_event_rel>().cause.view()), "80a2");
     first.send(sig_event_rel{});

@@ -46,11 +46,11 @@ TEST(h323_media, audio_passes_between_real_rtp_channels_also_after_a_pause) {
             app_call& caller = from.new_call(with_channel::yes);
             caller.channel.send(settings);
             caller.send(sig_event_setup{
-                .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+                .media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
             app_call& callee = to.accept();
             callee.channel.send(settings);
-            callee.send(
-                sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+            callee.send(sig_event_conn{
+                .media = {channel_rig::own_media(), channels_command::select, any_channel}});
 
             const auto talk = [&](char sample, const char* protection) {
                 run_for(2 * ticks_per_second);
@@ -87,11 +87,11 @@ TEST(h323_media, a_held_call_does_not_end_without_media) {
         const remembering_rtp::in_use rtp;
         h323_line& to = rig.b.add_line({.port = 1720, .options = voip_option::send_facilities});
         h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
-        app_call& caller =
-            from.dial({.media = {channel_rig::own_media(), channels_command::proposal, -1}});
+        app_call& caller = from.dial(
+            {.media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
         app_call& callee = to.accept();
-        callee.send(
-            sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+        callee.send(sig_event_conn{
+            .media = {channel_rig::own_media(), channels_command::select, any_channel}});
         h450_entity services(callee, 0, 0, "H450", false);
         for (const event* facility : {&first, &then})
             if (*facility)
@@ -118,7 +118,7 @@ public:
             h323_leg = &trunk.dial({.media = sip.listener.last<sig_event_setup>().media});
             phone_call(phone_line.accept())
                 .send(sig_event_conn{
-                    .media = {channel_rig::own_media(), channels_command::select, -1}});
+                    .media = {channel_rig::own_media(), channels_command::select, any_channel}});
         } else {
             dial();
         }
@@ -131,7 +131,7 @@ public:
     void dial() { // the H.323 phone calls
         phone_call(phone_line.new_call(with_channel::yes))
             .send(sig_event_setup{
-                .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+                .media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
         h323_leg = &trunk.accept();
         sip_leg = &sip.dial({.cdpn = party_number::from_text("100"), .media = trunk.offer().media});
     }
@@ -251,7 +251,7 @@ std::string call_with(const std::string& option, bool while_running) {
     the_kernel().next_guid = 1;
     std::string said;
     rig.net.watch_streams = [&](const memory_datagram& sent) { said += sent.data.str(); };
-    const call_media own{channel_rig::own_media(), channels_command::proposal, -1};
+    const call_media own{channel_rig::own_media(), channels_command::proposal, any_channel};
     app_call& caller = from.new_call(with_channel::yes);
     const channel_event_init settings{
         {.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}};
@@ -259,7 +259,7 @@ std::string call_with(const std::string& option, bool while_running) {
     caller.send(sig_event_setup{.media = own});
     app_call& callee = to.accept();
     callee.channel.send(settings);
-    callee.send(sig_event_conn{.media = {own.channels, channels_command::select, -1}});
+    callee.send(sig_event_conn{.media = {own.channels, channels_command::select, any_channel}});
     hang_up(rig, caller, callee);
     return said;
 }
@@ -280,10 +280,10 @@ TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
         sip_meets_h323 box(options);
         box.phone_call(box.phone_line.new_call(with_channel::yes))
             .send(sig_event_setup{
-                .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+                .media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
         app_call& room = box.trunk.accept();
-        room.send(sig_event_conn{
-            .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
+        room.send(sig_event_conn{.media = {packet_from_type(channels_type::remote),
+                                           channels_command::select, any_channel}});
         room.send(
             sig_event_channels{{.command = channels_command::request, .channel = any_channel}});
         const call_media offer = room.last<sig_event_channels>().media;
@@ -292,7 +292,7 @@ TEST(h323_media, a_conference_gets_an_offer_from_any_caller) {
         channels device = channels::decode(offer.channels);
         ASSERT_FALSE(device.coders.empty());
         device.set_media_addr(box.sip.peer.addr.addr, 6000, 0);
-        room.send(sig_event_channels{{device.encode(), channels_command::select, -1}});
+        room.send(sig_event_channels{{device.encode(), channels_command::select, any_channel}});
         const auto& phone = box.phone->last<sig_event_media_info>();
         EXPECT_EQ(phone.remote_port, 6000);
         EXPECT_EQ(channels::decode(offer.channels).coders[0].port, phone.local_port);
