@@ -1,4 +1,12 @@
 // The module "tls", whose sockets run TLS over the TCP sockets of another provider.
+//
+//     tls_socket           one socket
+//     tls_record_layer     the handshake and the records of its connection
+//     tls_context          the state of a handshake, also for DTLS
+//     tls_session          encrypts and decrypts records
+//     certificate_manager  our certificates, and the checks of the peers' certificates
+//     rsa                  RSA keys and operations
+//     dtls, srtp_session   DTLS and SRTP for media channels
 #pragma once
 
 #include "common/os/config.h"
