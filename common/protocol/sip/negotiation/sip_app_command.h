@@ -62,6 +62,7 @@ private:
     bool peer_has_early_answer() const;
     bool offer_is_on_its_way() const;
     bool nothing_is_postponed() const { return call_.postponed_channels.empty(); }
+    bool request_is_postponed() const { return call_.postponed_channels.has_request(); }
     bool connected_party_sends_no_media() const;
     bool offers_silence() const;
     bool peer_awaits_media() const;

@@ -36,6 +36,8 @@ const sip_app_command::rule sip_app_command::during_transaction[] = {
     // The peer's offer answers both requests. Another one might end a hold: the offer to a request
     // is always "sendrecv".
     {{request}, {peer_must_offer}, &self::nothing_is_postponed, do_nothing, handled},
+    // The answer was meant for a former party. The new one still needs the peer's media.
+    {{select}, any_state, &self::request_is_postponed, do_nothing, handled},
     {any, any_state, always, &self::postpone, handled},
 };
 

@@ -14,6 +14,7 @@ public:
     // Replaces channels that were kept before.
     void keep(const private_event_media& given) { given_ = given; }
     bool empty() const { return !given_; }
+    bool has_request() const { return given_ && given_->command == channels_command::request; }
     // The other party may still give a better answer than the one that is kept.
     bool has_assumed_answer() const {
         return given_ && given_->refusal == media_refusal::unanswered;

@@ -732,6 +732,19 @@ TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
     }
 }
 
+// After a transfer, the new party asks for the peer's media. Its answer to the former party comes
+// later, and must not leave it without them.
+TEST(sip_media, an_answer_does_not_replace_a_request_that_waits) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.send_facility(fty_event_hold_notify{});
+    app.send_media(media_of("", request));
+    app.send_media(sdp_media("m=audio 4002 RTP/AVP 8", select));
+    rig.peer_answers("recvonly");
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    EXPECT_EQ(rig.last("INVITE").body(), "");
+}
+
 // The call layer has offered its audio with and without SRTP, and the peer has taken one of them.
 TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
     const std::string protected_audio = "m=audio 4000 RTP/SAVP 8;" + crypto_line;
