@@ -72,7 +72,8 @@ bool is_off_for_good(std::string_view code) {
     return code.starts_with('!');
 }
 
-// Returns the next parameter from the digits, and removes it there and in the code. Returns none if
+// Takes the next parameter from the digits. `code` is what follows the parameter's "$": either its
+// length in parentheses, which is removed, or the digit that ends the parameter. Returns none if
 // the digits end within the parameter.
 std::optional<std::string_view> take_parameter(std::string_view& code, std::string_view& digits) {
     size_t length = digits.size(); // a parameter at the end of the code gets all remaining digits

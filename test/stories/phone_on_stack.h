@@ -180,8 +180,8 @@ inline bool is_sip(phone_kind kind) {
     return kind == phone_kind::udp || kind == phone_kind::tcp;
 }
 
-// Returns false if the media of a real phone don't reach the other phone. Each side is a call, and
-// `who` has a kind of phone.
+// Returns false if the media of a real phone don't reach the other phone. Each side has a `call`,
+// and in `who` the kind of its phone.
 inline bool media_reach(const auto& from, const auto& to) {
     const auto media = [](fake_call& call) { return call.last<sig_event_media_info>(); };
     constexpr uint16_t port_of_simulated = 4000;

@@ -23,7 +23,7 @@ public:
     static constexpr int max_items = 3072; // largest number of items that can be read
 
     enum class item_type : uint8_t { object, array, value };
-    enum class form : uint8_t { bare, quoted }; // of a value: a number or word, or a string
+    enum class form : uint8_t { bare, quoted }; // a bare value is a number, true, false or null
 
     json_io() = default;               // creates an empty document, to be built
     explicit json_io(std::string text) // creates a document from this text

@@ -153,15 +153,15 @@ void media_endpoint::send_unpause_done() {
     send_bound(channel_event_unpause_done{.ref = peer_token_, .channels = get_channels()});
 }
 
-// The event has no token if it announces the first media of a call.
 void media_endpoint::on_unpause_done(channel_event_unpause_done& e) {
-    if (channels_packet_peek(e.channels).type != channels_type::local ||
-        (e.ref ? e.ref != token_ : peer_token_))
+    const bool begins_call = !e.ref; // the first media of a call have no token
+    const bool is_expected = begins_call ? !peer_token_ : e.ref == token_;
+    if (!is_expected || channels_packet_peek(e.channels).type != channels_type::local)
         return;
-    if (!e.ref || media_close())
+    if (begins_call || media_close())
         join(e.channels);
     else
-        peer_channels_ = std::move(e.channels);
+        peer_channels_ = std::move(e.channels); // joins them when the old media have closed
 }
 
 void media_endpoint::join(const packet& peer_channels) {

@@ -151,9 +151,11 @@ void rtp_sockets::send_to(media_flow flow, const media_port& to, packet datagram
 
 void rtp_sockets::shutdown() {
     const std::span all(slots_);
+    const auto of_family = [&](ip_family family) {
+        return all.subspan(index(family) * flows, flows);
+    };
     for (const std::span<slot> group :
-         {all.subspan(index(primary_) * flows, flows),
-          all.subspan(index(secondary()) * flows, flows), all.subspan(multicast)})
+         {of_family(primary_), of_family(secondary()), all.subspan(multicast)})
         for (const slot& own : group)
             if (own.made)
                 send(*own.made, socket_event_shutdown{});

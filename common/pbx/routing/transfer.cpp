@@ -101,6 +101,8 @@ bool move_call(pbx_connector_api& leg, Way go) {
             attempt.end();
         return false;
     }
+    // A parked caller waits there until somebody answers. A conference has already answered, and
+    // has taken the caller from there.
     const bool waits_there = former && former->state().is_parked() && former->links().peer();
     if (former && !waits_there) {
         follow_call(*former);

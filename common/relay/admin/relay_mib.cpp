@@ -90,8 +90,10 @@ void relay_mib::get_next(mib_event_getnext& e, serial* agent) {
     const bool precedes_table = e.name.decode() <= relay_table_prefix().decode();
     mib_cell cell =
         table_.split_oid(e.name).value_or(mib_cell{precedes_table ? 1 : mib_columns + 1});
-    for (cell = cell.column ? cell : mib_cell{1}; cell.column <= mib_columns;
-         cell = {cell.column + 1}) {
+    if (!cell.column)
+        cell = {1};
+    // After the last row of a column comes the first row of the next column.
+    for (; cell.column <= mib_columns; cell = {cell.column + 1}) {
         if (const auto row = row_after(cell.row)) {
             cell.row = *row;
             return relay_.send(agent, mib_event_getnext_result{e.vb, e.sid, read(cell)->to_packet(),

@@ -258,8 +258,8 @@ static bool comes_over_sip(const relay_connector* leg) {
 
 // Releases the user, and notifies the transferred party of the target. If the transfer has an
 // identity, the side that joins the calls sends that notification. But a party that was notified of
-// a hold needs one here, too: nothing else would end the hold. The identity of a blind transfer
-// over SIP only finds its REFER again: no side joins calls.
+// a hold needs one here, too: nothing else would end the hold. A blind transfer over SIP has an
+// identity only to find its REFER again, and no side joins calls.
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
     const bool is_joined_elsewhere =
         call.ids.transfer_id() && !comes_over_sip(call.transfer.source);

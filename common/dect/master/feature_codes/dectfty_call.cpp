@@ -66,7 +66,7 @@ void dectfty_call::leg_released(leg* from, sig_event_rel rel) {
 
 // If the handset has moved to another radio before it sent media, the call is offered there, too.
 bool dectfty_call::offer_after_move(const cause_ie& cause) {
-    if (!legs.offered().empty()) { // as it already is
+    if (!legs.offered().empty()) { // the call is already offered there
         legs.release_selected();
         return true;
     }

@@ -59,10 +59,11 @@ void radio_distribution::queue_change(users_command command, const dectendpoint&
         return;
     const packet message = write_dect_message(users_message(change));
     const context_t last_seen = handset.get_reg_ref();
-    if (agents_.contains(last_seen))
+    const bool is_registered = agents_.contains(last_seen);
+    if (is_registered)
         deliver(last_seen, message);
     for (const context_t radio : database_.device.master->radios_of(handset.ipei))
-        if (radio != last_seen || !agents_.contains(radio))
+        if (!is_registered || radio != last_seen) // once for each radio
             deliver(radio, message);
 }
 

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-constexpr size_t localised_id_limit = 127; // a longer text is no marker, or no entity name
+constexpr size_t localised_id_limit = 127; // longer ids are left as they are
 
 // Returns the argument "lang". It is escaped, because the marker "$lang;" inserts this client's
 // text into the page.

@@ -137,8 +137,8 @@ private:
         holds_by_request,
     };
     static bool is_hold(peer what) { return what >= peer::holds_by_notice; }
-    bool limits_media_on_hold() const; // so its offer of "inactive" is no hold
-    bool begins_hold_by_notice(sdp::direction offered) const; // and doesn't only repeat it
+    bool limits_media_on_hold() const; // if so, the peer's offer of "inactive" is no hold
+    bool begins_hold_by_notice(sdp::direction offered) const; // false if it only repeats the hold
 
     hold app_holds() const { return with_pause(has_new_party_ ? hold::no : app_); }
     hold with_pause(hold by_other_party) const;

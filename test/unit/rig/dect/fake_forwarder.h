@@ -15,8 +15,8 @@ public:
     struct channel final : event_recorder<> {
         using event_recorder::event_recorder;
 
-        // The channel that exchanges media with this channel. In a slave that isn't active yet, its
-        // master.
+        // The channel with which this one exchanges media. For a slave that isn't active yet, this
+        // is already its master.
         serial_ref peer;
         bool active = false;
 

@@ -696,8 +696,8 @@ TEST(sip_facility, a_port_that_the_other_party_missed_reaches_it_with_the_next_o
     EXPECT_EQ(rig.app.received(), "SIG_CHANNELS");
 }
 
-// The phone has refused our retrieval, or also ends the hold of its client. With "recvonly", the
-// other party would seem to hold the call.
+// We still hold the phone when it offers new media: it has refused our retrieval, or it ends a hold
+// of its own. If its "recvonly" were passed on, the other party would seem to be held as well.
 TEST(sip_facility,
      the_offer_of_a_phone_that_seems_to_be_on_hold_is_passed_on_with_both_directions) {
     for (const bool by_client : {false, true}) {
