@@ -169,6 +169,15 @@ void script_file::remark_steps_after_end() {
     remark("behind </steps> nothing is done");
 }
 
+// A comment without an end goes on to the end of the next comment, and hides the steps in between.
+void script_file::remark_open_comments(const char* text) {
+    for (const char* end; (text = strstr(text, "<!--")) && (end = strstr(text, "-->")); text = end)
+        if (const char* next = strstr(text + 1, "<!--"); next && next < end) {
+            position_ = position_of(text);
+            remark("this comment holds the next one: its end is missing");
+        }
+}
+
 // Drops the text before the step. If there is no step, drops all text that has been parsed.
 void script_file::drop_before(xml_io::index step, size_t size) {
     const xml_io& old = text_->document;
@@ -192,6 +201,7 @@ void script_file::read() {
     end[more] = 0;
     read_end_ = end + more;
     read_ += more;
+    remark_open_comments(end);
     at_end_ = strlen(end) < room; // a zero byte counts as the end of the file
     if (ferror(file_.get()))
         broken(xml_io::result::text_ended);
@@ -208,19 +218,27 @@ void script_file::read() {
 }
 
 // Reports a syntax error. Shows the last step that was found, and the line where the reader
-// stopped.
+// stopped, or where a comment without an end begins.
 void script_file::broken(xml_io::result result) {
     const xml_io& document = text_->document;
-    const script_place end{name_, position_of(document.end_position())};
+    const char* unfinished = document.resume_position();
+    const bool in_comment = std::string_view(unfinished).starts_with("!--");
+    const char* stop = in_comment ? unfinished : document.end_position();
+    const script_place end{name_, position_of(stop)};
     const auto steps = document.get_tag(document.get_tag(xml_io::none, "test"), "steps");
     for (auto step = steps == xml_io::none ? steps : document.get_tag(steps); step != xml_io::none;
          step = document.get_next_tag(steps, nullptr, step))
         position_ = position_of(document.text(step));
     if (!end.position)
         remark("the file is empty, or not in UTF-8");
-    else if (position_ && place().name() != end.name())
+    else if (!in_comment && position_ && place().name() != end.name())
         remark("the mistake is in this step or behind it");
     position_ = end.position;
+    if (in_comment)
+        remark("this comment has no end");
+    else if (end.position && *stop && *stop != '\n')
+        remark("unreadable from here: " +
+               std::string(stop, std::min<size_t>(strcspn(stop, "\n"), 30)));
     debug::printf("XML error %u", result);
     fail("XML read error");
 }

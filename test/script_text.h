@@ -55,6 +55,7 @@ private:
     void read();
     void drop_before(xml_io::index step, size_t size);
     void remark_steps_after_end();
+    void remark_open_comments(const char* text);
     size_t position_of(const char* text) const; // position in the file
     [[noreturn]] void broken(xml_io::result result);
 
