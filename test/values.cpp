@@ -16,10 +16,20 @@ static void read_attribute(T& out, const script_element& element, const char* na
         out = static_cast<T>(convert(value));
 }
 
+// Adds a remark if only the beginning of the value is a number, as in "20ms" or "0800".
+static void remark_on_rest(const char* value) {
+    size_t end = 0;
+    str::to_unsigned(value, 0, &end);
+    if (value[end + strspn(value + end, " ")])
+        remark(lib_string("counts as %s: %s", std::string(value, end), value));
+}
+
 // Returns the value.
 static const char* remark_unless_number(const char* value) {
     if (*value && !str::is_digit(value[*value == '-']))
         remark(lib_string("no number: %s", value));
+    else
+        remark_on_rest(value);
     return value;
 }
 
@@ -131,7 +141,12 @@ serial* test_read_serial(const char* value) {
         return nullptr;
     if (value[0] == '$') {
         const auto found = variables().find(value + 1);
-        return found == variables().end() ? nullptr : living(found->second);
+        serial* stored = found == variables().end() ? nullptr : living(found->second);
+        if (!stored)
+            remark(found == variables().end()
+                       ? lib_string("no variable %s", value)
+                       : lib_string("%s holds no sender, or one that is gone", value));
+        return stored;
     }
     test_object* object = find_test_object(value);
     if (!object)
@@ -179,6 +194,8 @@ static auto read_flags(str::view list, Convert to_number) {
         const auto value = constant ? constant->value() : to_number(name.c_str());
         if (!constant && !value && name.find_first_of("0123456789") != 0)
             remark("no constant " + name);
+        else if (!constant)
+            remark_on_rest(name.c_str());
         flags |= value;
     }
     return flags;
