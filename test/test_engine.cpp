@@ -2,6 +2,7 @@
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "common/os/module.h"
 #include "test/os/kernel.h"
 #include "test/script_form.h"
 
@@ -166,8 +167,11 @@ void test_engine::execute(const script_element& step) {
     if (!name)
         fail("obj missing");
     test_object* object = find_test_object(name);
-    if (!object)
+    if (!object) {
+        if (modman::find_serial(name))
+            remark(lib_string("%s is a module: objects send it events with dst", name));
         fail("obj not found");
+    }
     executed_ = step;
     executed_at_ = place();
     later_steps_taken_ = false;

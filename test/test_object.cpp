@@ -143,6 +143,8 @@ static void remark_first_different_element(const std::string& expected, const st
 }
 
 static void remark_event(const char* object, const event& e) {
+    if (!*object)
+        remark("the object has no name; write one into ret of the step that creates it");
     const std::string element = line_by_line(source_of(e));
     remark(element.empty()
                ? lib_string("came: an event for %s that scripts can't name", object)
