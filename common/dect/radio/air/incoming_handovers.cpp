@@ -45,15 +45,15 @@ bool incoming_handovers::pending() const {
 
 // ---- The handset's answer
 
-bool incoming_handovers::answered(dectradio_handover_in* from) {
-    return from ? from->take_result() : std::exchange(handset_asked_, false);
+bool incoming_handovers::end_request(dectradio_handover_in* at) {
+    return at ? at->take_result() : std::exchange(handset_asked_, false);
 }
 
 void incoming_handovers::on_facilities(dectradio_handover_in* from,
                                        const std::vector<event>& facilities) {
     for (const event& each : facilities) {
         const auto* result = each.as<fty_event_tarvelonics_handover_result>();
-        if (result && answered(from))
+        if (result && end_request(from))
             on_result(*result);
         else if (from && each.is<fty_event_tarvelonics_handover_complete>())
             complete(*from, each);
@@ -150,7 +150,7 @@ void incoming_handovers::reject_new_radio() {
 }
 
 void incoming_handovers::air_call_released() {
-    if (answered(nullptr))
+    if (end_request(nullptr))
         reject_new_radio();
 }
 
@@ -162,7 +162,7 @@ void incoming_handovers::leg_released(dectradio_handover_in& leg) {
     legs_.erase(found);
     if (new_leg_ == &leg)
         new_leg_ = nullptr;
-    else if (answered(&leg))
+    else if (end_request(&leg))
         reject_new_radio();
 }
 

@@ -44,9 +44,9 @@ public:
     void write_xml(xml_body_node dect) const;
 
 private:
-    bool pending() const; // a request for confirmation is open
-    bool answered(dectradio_handover_in* from);
-    void reject_new_radio(); // does nothing while an answer is still pending
+    bool pending() const;                        // a request for confirmation is open
+    bool end_request(dectradio_handover_in* at); // false if no request was open there
+    void reject_new_radio();                     // does nothing while an answer is still pending
     void on_result(const fty_event_tarvelonics_handover_result& result);
     call_media master_media() const; // description from the master
     void hand_over(dectradio_handover_in& to, event result);

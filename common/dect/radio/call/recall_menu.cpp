@@ -36,7 +36,8 @@ void recall_menu::wait_for_digit() {
     digit_timer_.start(digit_time);
 }
 
-// Does so if the handset has no other party: it is dialling, or the party has hung up.
+// Returns false if the handset has another party. It has none while it dials, or if the party has
+// hung up.
 bool recall_menu::return_to_held_call() {
     radio_master_leg* const active = parts_.legs.active();
     radio_master_leg* const held = parts_.legs.newest(leg_place::held);
