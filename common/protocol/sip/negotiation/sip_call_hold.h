@@ -63,8 +63,8 @@ public:
 
     // ---- The peer holds and retrieves
 
-    // True if this offer begins or ends a hold. It may do so even if the peer has described the
-    // same before in an answer, which tells less than an offer.
+    // True if this offer begins or ends a hold although its direction isn't new. The peer may have
+    // described the same before in an answer, which tells less than an offer.
     bool is_changed_by(sdp::direction offered) const;
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);

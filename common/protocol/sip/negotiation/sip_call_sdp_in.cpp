@@ -39,6 +39,7 @@ private:
     // check_offer() and check_answer() return a result if the description needs no exchange.
     std::optional<result> check_offer();
     std::optional<result> check_answer();
+    bool leaves_silence() const;
     bool is_protected() const; // true if both sides have agreed on SRTP
     void answer_closed_fax();
     void answer_inactive();
@@ -157,15 +158,7 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
     }
     if (modifies() && news_ == news::none && !call_.hold.is_changed_by(direction_))
         return answer_as_before();
-    const bool retrieves_from_silence =
-        call_.hold.is_held_by_peer() && call_.app_media.has_closed_media_to_hold();
-    const bool holds_paused_media =
-        direction_ == direction::sendonly && sip_has_paused_media(call_);
-    // After a fax, the last description refuses audio, so the call layer must describe it again.
-    const bool ends_fax = !fax && sip_current_coder(call_).coder == coder::t38udp;
-    if (modifies() && !ends_fax && !app_.empty() &&
-        (direction_ == direction::inactive || call_.app_media.has_closed_media() ||
-         retrieves_from_silence || call_.hold.is_mutual() || holds_paused_media)) {
+    if (modifies() && leaves_silence()) {
         answer_inactive();
         return result::no_change;
     }
@@ -175,6 +168,19 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
     if (fax && relays_no_fax && !channels_has_audio(record_))
         return result::rejected;
     return {};
+}
+
+// True if no media will flow after this offer, so the call layer needn't be asked.
+bool received_sdp::leaves_silence() const {
+    // After a fax, the last description refuses audio, so the call layer must describe it again.
+    const bool ends_fax = channels_first_coder(record_) != coder::t38udp &&
+                          sip_current_coder(call_).coder == coder::t38udp;
+    if (ends_fax || app_.empty())
+        return false;
+    const sip_app_media& app = call_.app_media;
+    return direction_ == direction::inactive || call_.hold.is_mutual() || app.has_closed_media() ||
+           (call_.hold.is_held_by_peer() && app.has_closed_media_to_hold()) ||
+           (direction_ == direction::sendonly && sip_has_paused_media(call_));
 }
 
 void received_sdp::answer_closed_fax() {
@@ -191,7 +197,6 @@ bool received_sdp::is_protected() const {
            (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
 }
 
-// No media will flow, so the call layer needn't be asked.
 void received_sdp::answer_inactive() {
     const bool srtp = channels_has_srtp(record_) && (is_protected() || !session_->mixed_profiles);
     adopt_variants();
