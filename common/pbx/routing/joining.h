@@ -29,8 +29,8 @@ bool is_for_all_phones(const pbx_connector_api& leg);
 void party_found(pbx_connector_api& leg);
 // Releases only this leg, not the legs linked with it.
 void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
-// Releases several legs that ring for one caller. If an observer then ends the caller's last other
-// leg, the caller no longer waits for these.
+// Releases several legs that ring for one caller. Unlinks all of them first, so that the caller
+// doesn't wait for a leg that is about to be released.
 void unlink_and_release(const std::vector<pbx_connector_api*>& ringing, const cause_ie& cause = {});
 // Releases a party that has no peer and for which no phone rings any more.
 void release_if_alone(pbx_connector_api& party, const cause_ie& cause = {});
