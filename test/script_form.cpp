@@ -144,7 +144,7 @@ const script_form_base* script_form_base::find(const char* name) {
 static const script_form_base& form_of(const script_element& element) {
     const script_form_base* form = script_form_base::find(element.name());
     if (!form) {
-        remark(lib_string("no event %s", element.name()));
+        remark(element ? lib_string("no event %s", element.name()) : "<ev> is empty");
         fail("unkown event");
     }
     return *form;

@@ -166,7 +166,7 @@ void script_file::remark_steps_after_end() {
     if (!found || !strcmp(found, "objects"))
         return;
     position_ = position_of(found);
-    remark("behind </steps> nothing is done");
+    remark("ignored from here on: an end tag has closed <steps>");
 }
 
 // A comment without an end goes on to the end of the next comment, and hides the steps in between.

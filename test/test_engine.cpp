@@ -113,8 +113,10 @@ script_element test_engine::advance() {
 }
 
 void test_engine::include(const script_element& step) {
-    if (!step.has("file"))
+    if (!step.has("file")) {
+        remark("<inc> needs the attribute file");
         fail("file open failed");
+    }
     const std::string file_name = script_path(step.attribute("file"));
     if (std::ranges::find(files_, file_name, &script_file::name) != files_.end()) {
         remark("this file includes itself, without end");

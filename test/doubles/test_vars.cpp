@@ -66,8 +66,11 @@ private:
         const script_element call = optional_call(operation);
         if (!call || !is_for(call, module, name, index))
             unexpected_call(operation, key(module, name, index));
-        if (!call.has("ret-name"))
+        if (!call.has("ret-name")) {
+            if (!test_read_data(call).empty())
+                remark("the value counts only with ret-name");
             return {};
+        }
         if (strlen(call.attribute("ret-name")) > max_name_length)
             fail("ret-name too long");
         const std::string value = test_read_data(call);

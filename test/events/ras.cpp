@@ -32,6 +32,8 @@ static void read_alias(script_fields& f, packet& list) {
             alias_list_put(list, {alias_type::e164, value});
         else if (str::view(type) == "h323") // one character per byte, whatever the text's encoding
             alias_list_put(list, alias_entry::of_name(widened(value)));
+        else
+            remark(lib_string("no type of alias: %s", str::view(type)));
     }
 }
 

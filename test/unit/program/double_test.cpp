@@ -194,6 +194,14 @@ TEST(doubles, show_how_to_correct_a_wrong_script) {
              "<chk obj='test_vars'><read mod='NOTES' name='COUNT' index='-1'/></chk>"
              "<chk obj='test_vars'><create mod='NOTES' name='COUNT' index='-1'>2</create></chk>",
          "exe expected", R"(name="COUNT" index="-1" <create type="text">1</create>)"},
+        {tell_notebook("count") +
+             "<chk obj='test_vars'><read mod='NOTES' name='COUNT' index='-1'>2</read></chk><exe/>",
+         "obj missing", "the value counts only with ret-name"},
+        {start("test_serial A") +
+             "<exe obj='A'><ev dst='A'><ras_registration>"
+             "<alias type='H323'>anna</alias></ras_registration></ev></exe><exe/>",
+         "obj missing", "no type of alias: H323"},
+        {start("test_serial A") + "<exe obj='A'><ev/></exe>", "unkown event", "<ev> is empty"},
         {start("test_file_provider FILES") +
              "<exe obj='test_fileio_user'><create_directory provider='FILES' ret='d'/></exe>"
              "<exe obj='d'><ev><file_readdir/></ev></exe>",
