@@ -74,11 +74,15 @@ private:
         const auto known = std::ranges::find_if(api_user_commands, [&](const auto& each) {
             return asked && each.name == asked.name();
         });
-        if (known == std::end(api_user_commands))
+        if (known == std::end(api_user_commands)) {
+            remark(lib_string("no command <%s>", asked.name()));
             fail("test_pbx_user_api::exe");
+        }
         const char* cn = asked.attribute("cn");
         if (pbx_user* user = pbx_ && cn ? pbx_->users().find_user_by_cn(cn) : nullptr)
             known->run(*user, asked);
+        else
+            remark(lib_string("no user with the cn %s", str::view(cn)));
         serial_queue_run();
     }
 
