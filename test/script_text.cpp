@@ -174,7 +174,7 @@ void script_file::remark_open_comments(const char* text) {
     for (const char* end; (text = strstr(text, "<!--")) && (end = strstr(text, "-->")); text = end)
         if (const char* next = strstr(text + 1, "<!--"); next && next < end) {
             position_ = position_of(text);
-            remark("this comment holds the next one: its end is missing");
+            remark("this comment holds the next one, and ends with it");
         }
 }
 
