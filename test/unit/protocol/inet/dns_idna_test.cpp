@@ -11,6 +11,7 @@ TEST(dns_idna, encodes_each_label_separately) {
         {"SIP.BÜCHER.example.", "sip.xn--bcher-kva.example."},
         {"straße.ex\u00adample", "strasse.example"},
         {"ПРИМЕР.example", "xn--e1afmkfd.example"},
+        {"ϲ.example", "xn--4xa.example"}, // a form of sigma, which folds to the usual one
         {"ü." + std::string(300, 'a') + ".example", "xn--tda." + std::string(256, 'a')},
     };
     for (const auto& [name, encoded] : cases)
