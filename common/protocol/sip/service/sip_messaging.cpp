@@ -39,6 +39,9 @@ cpim_parts sip_read_im_headers(std::string_view body) {
         const std::string_view line = body.substr(0, body.find_first_of("\r\n"));
         body.remove_prefix(std::min(body.size(), line.size() + line_end));
         if (line.empty()) {
+            // The text may have headers of its own (RFC 3862, section 2).
+            if (!parts.content_type && str::after_prefix(body, "Content-Type:"))
+                continue;
             parts.inner = body;
             break;
         }

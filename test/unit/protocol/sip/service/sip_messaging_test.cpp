@@ -81,6 +81,9 @@ TEST(sip_instant_message, within_a_call_is_a_facility_of_that_call) {
         received(typed("message/cpim", "From: <sip:al@h>\r\nSubject:  s\r\nParticipants: p\r\n"
                                        "\r\nhi")),
         "200 al/s/p/hi/0");
+    EXPECT_EQ(received(typed("message/cpim", "From: <sip:al@h>\r\n\r\n"
+                                             "Content-Type: text/plain; charset=utf-8\r\n\r\nhi")),
+              "200 al///hi/0");
 }
 
 TEST(sip_instant_message, from_an_unknown_sender_is_refused_depending_on_the_port) {
