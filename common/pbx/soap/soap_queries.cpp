@@ -41,7 +41,7 @@ static pbx_user* next_by_cn(const pbx_user& user) {
 }
 
 static pbx_user* next_by_h323(const pbx_user& user) {
-    return user.pbx().users().next_user_by_h323(user.identity().h323() + '\1');
+    return user.pbx().users().next_user_by_h323(user.identity().h323());
 }
 
 static soap_user_walk requested_walk(soap_request& request) {

@@ -105,7 +105,7 @@ pbx_user* user_table::first_user_from(std::string_view cn) const {
 
 pbx_user* user_table::next_user_by_h323(std::string_view name) const {
     const name_index& names = by_name_[static_cast<size_t>(index::h323)];
-    return user_at(names, names.lower_bound(name));
+    return user_at(names, names.upper_bound(name));
 }
 
 // ---- Adding and removing

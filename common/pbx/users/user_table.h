@@ -48,7 +48,7 @@ public:
     pbx_user* next_user_by_cn(std::string_view cn) const; // first user after that name
     // The user with that name, in upper or lower case, or the next user.
     pbx_user* first_user_from(std::string_view cn) const;
-    pbx_user* next_user_by_h323(std::string_view name) const; // first user from that name on
+    pbx_user* next_user_by_h323(std::string_view name) const; // first user after that name
     auto all() const {                                        // valid until a user changes
         return by_cn_ |
                std::views::transform([](auto& named) -> pbx_user& { return *named.second; });
