@@ -58,7 +58,6 @@ cpim_parts sip_read_im_headers(std::string_view body) {
 
 // Returns none if the content isn't a text.
 std::optional<instant_message> read_text(const SIP_Content_Type& content, std::string_view words) {
-    constexpr size_t converted_limit = 512;
     instant_message message;
     if (content.type == sip_content_type::text_html)
         message.kind = SIP_Body::text_kind::html;
@@ -67,7 +66,7 @@ std::optional<instant_message> read_text(const SIP_Content_Type& content, std::s
     else if (content.type != sip_content_type::text_plain)
         return std::nullopt;
     const bool latin1 = str::equal_nocase(content.get_param("charset"), "ISO-8859-1");
-    message.words = latin1 ? text(str::latin1_to_utf8(words, converted_limit)) : text(words);
+    message.words = latin1 ? text(str::latin1_to_utf8(words)) : text(words);
     return message;
 }
 
@@ -87,9 +86,7 @@ std::optional<instant_message> read_wrapped_text(std::string_view body) {
 }
 
 std::optional<instant_message> read_instant_message(const SIPMessage& request) {
-    constexpr size_t limit = 511;
-    const std::string whole = request.get_body().str();
-    const std::string body = whole.size() > limit ? str::copy_utf8(whole, limit) : whole;
+    const std::string body = request.get_body().str();
     const SIP_Content_Type content(request);
     if (content.type == sip_content_type::message_cpim)
         return read_wrapped_text(up_to_zero(body));

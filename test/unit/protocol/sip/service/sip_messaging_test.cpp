@@ -21,8 +21,7 @@ TEST(sip_instant_message, a_text_is_offered_as_a_control_call) {
         {typed("text/plain", "hi", "Priority: urgent\r\n"), "100 200 3 0 hi"},
         {typed("text/html;charset=iso-8859-1", "\xe9"), "100 200 0 1 \xc3\xa9"},
         {typed("text/xml", "<a/>", "P-Asserted-Identity: <sip:ben@h>\r\n"), "ben 200 0 2 <a/>"},
-        {typed("text/plain", std::string(510, 'x') + "\xc3\xa9"),
-         "100 200 0 0 " + std::string(510, 'x')},
+        {typed("text/plain", std::string(1000, 'x')), "100 200 0 0 " + std::string(1000, 'x')},
         {typed("message/cpim", "from: <sip:anna@h>\r\nno colon\r\nTo:<sip:7@h>\r\n"
                                "Content-Type: text/html;charset=ISO-8859-1\r\n\r\n\xe9"),
          "anna 7 0 1 \xc3\xa9"},
