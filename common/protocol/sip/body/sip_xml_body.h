@@ -7,8 +7,6 @@ namespace tarv_os {
 
 // Limit for bodies of other kinds than presence, in bytes.
 constexpr size_t sip_max_xml_body = 4095;
-// At most this number of bytes is read from a document about dialogs, persons or registrations.
-constexpr size_t sip_max_state_document = 2047;
 
 // Returns a URI as written in bodies: without angle brackets, at most 255 bytes. Returns none if
 // there is no URI.

@@ -1,7 +1,6 @@
 #include "common/protocol/sip/interface/sip_reg_subscription.h"
 
 #include "common/protocol/sip/body/sip_reginfo.h"
-#include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -60,8 +59,7 @@ void sip_reg_subscription::recv_timeout(sip_transaction& subscribe) {
 bool sip_reg_subscription::ended_by(const SIPMessage& notify) const {
     const char* const body = notify.get_body_part(sip_content_type::reginfo);
     reginfo info;
-    return body && info.decode(std::string_view(body).substr(0, sip_max_state_document)) &&
-           info.state == reginfo_state::terminated;
+    return body && info.decode(body) && info.state == reginfo_state::terminated;
 }
 
 void sip_reg_subscription::recv_notify(const SIPMessage& notify) {

@@ -1,6 +1,5 @@
 // NOTIFY and PUBLISH requests for which we have no subscription.
 #include "common/protocol/sip/body/sip_presence.h"
-#include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
@@ -99,7 +98,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
 
 static void offer_publication(sip_client& client, const SIPMessage& publish) {
     sip_presence document(client.note);
-    document.decode(publish.get_body().str().substr(0, sip_max_state_document));
+    document.decode(publish.get_body().str());
 
     sip_signaling& sig_app = *client.sig_app;
     const auto party_in = [&](sip_header row) {

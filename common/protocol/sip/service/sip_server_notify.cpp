@@ -2,7 +2,6 @@
 #include "common/protocol/sip/body/sip_dialog_info.h"
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/body/sip_remotecc.h"
-#include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
@@ -89,7 +88,7 @@ static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog,
 static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscription& subscription,
                              std::string_view body) {
     dialog_info dialog;
-    dialog.decode(body.substr(0, sip_max_state_document));
+    dialog.decode(body);
     const SIP_URI watched(subscription.dialog().to);
     sig_app.note("sip_signaling::recv_dialog_info() src_user=%s local_user=%s remote_user=%s "
                  "state=%u h450_call_state=%i",

@@ -229,6 +229,8 @@ TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
         EXPECT_EQ(app.last<fty_event_cp_group_indication_on>().call_type, c.call_type);
         EXPECT_EQ(app.last<fty_event_cp_group_indication_on>().sig_call_state, c.call_state);
     }
+    tell("long='" + std::string(3000, 'x') + "'", "confirmed");
+    EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)");
     const auto on = app.last<fty_event_cp_group_indication_on>();
     EXPECT_EQ(on.member.number.digits(), "100");
     EXPECT_EQ(on.parked_calling.number.digits(), "555");
