@@ -234,7 +234,7 @@ enum class socket_addr_type : uint32_t { any, local, global };
 struct socket_event_get_local_addr {
     static constexpr query_type type{0x3500, "SOCKET_GET_LOCAL_ADDR"};
     ip_addr remote_addr;
-    id8 if_name{}; // "*" asks if remote_addr is an address of the device
+    id8 if_name{}; // "*": any interface
     int32_t if_num = -1;
     bool if_unknown = false; // set by the receiver, like the following fields
     ip_addr addr;

@@ -18,8 +18,8 @@ public:
         return index > 0 && index < count() ? slots_[index].get() : nullptr;
     }
     netif* find(str::view name) const; // ignores the case of the name
-    int index_for(str::view name)
-        const; // the interface's index; a free one if it doesn't exist; 0 if the table is full
+    // The index of that interface. If there is none, a free index; 0 if the table is full.
+    int index_for(str::view name) const;
 
     netif& put(std::unique_ptr<netif> attached);
     void remove(int index) { slots_[index].reset(); }
