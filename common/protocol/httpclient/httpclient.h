@@ -1,9 +1,9 @@
 // Interface of the HTTP client, which reads and writes files by http://, https:// and tftp://.
 //
 // To use it by events, ask the_httpclient_provider for a session and send that an
-// httpclient_event_request. The session returns the status, then a piece of the body for each
-// httpclient_event_recv, and finally a piece without data. To use it by calls, derive from
-// httpclient and ask the provider for an instance.
+// httpclient_event_request. The session returns the status, then the body in pieces, and finally a
+// piece without data. After each piece, ask for more by an httpclient_event_recv. To use it by
+// calls, derive from httpclient and ask the provider for an instance.
 //
 // The end is also reported if the connection is lost. A body is complete if it has the length that
 // came with the status. If a chunked body is cut short, a second status, 502, comes before the end.
