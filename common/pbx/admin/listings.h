@@ -35,7 +35,7 @@ void xml_node_users(packet& out, pbx_api& pbx, std::string_view node, with_secre
 void xml_regs(packet& out, pbx_api& pbx, std::string_view cn, std::string_view sort,
               with_secrets secrets);
 void xml_unknown(packet& out, pbx_api& pbx); // registrations without a user object
-void xml_reg_texts(packet& out, pbx_api& pbx, const guid& id); // the user's rules of diversion
+void xml_user_diversions(packet& out, pbx_api& pbx, const guid& id);
 
 // ---- Calls, one element per leg: call_listings.cpp
 

@@ -116,7 +116,7 @@ void xml_unknown(packet& out, pbx_api& pbx) {
             out.put_tail("<unknown>" + registration->ep_xml() + "</unknown>");
 }
 
-void xml_reg_texts(packet& out, pbx_api& pbx, const guid& id) {
+void xml_user_diversions(packet& out, pbx_api& pbx, const guid& id) {
     if (const pbx_user* user = pbx.users().find_user_by_guid(id))
         for (const diversion_record& rule : user->record().diversions)
             out.put_tail(xml_text_of(rule));

@@ -117,7 +117,7 @@ void deactivate_forwarding(pbx_client_session& session, const pbx_client_request
 void show_diversions(pbx_client_session& session, const pbx_client_request&) {
     packet rules;
     xml_bools(rules, session.pbx()); // the boolean objects, for the conditions of rules
-    xml_reg_texts(rules, session.pbx(), session.user().record().guid);
+    xml_user_diversions(rules, session.pbx(), session.user().record().guid);
     xml_body_writer result(xml_declaration::none, "cd-result");
     result.root().add_xml(rules.str());
     session.queue_notification(result.to_packet());
