@@ -185,11 +185,11 @@ void sip_call_hold::peer_joins_parties() {
         peer_offers_to_talk();
 }
 
-bool sip_call_hold::take_retrieval_by_answer() {
+void sip_call_hold::report_retrieval_by_answer() {
     if (peer_ != peer::holds_by_notice || mode() != direction::sendrecv)
-        return false;
+        return;
     peer_does(peer::accepts);
-    return true;
+    call_.report_facility(fty_event_retrieve_notify{});
 }
 
 void sip_call_hold::restore() {

@@ -74,10 +74,9 @@ public:
     // The peer's media stay closed.
     void report_retrieval();
     void peer_joins_parties(); // ends a hold by notice, because the peer transfers the call
-    // Call this after the peer's answer to our re-INVITE. Returns true if the peer held the call by
-    // notice, but has now accepted "sendrecv", so it has retrieved the call. The next call returns
-    // false.
-    bool take_retrieval_by_answer();
+    // Call this after the peer's answer. If the peer held the call by notice, but has now accepted
+    // "sendrecv", it has retrieved the call.
+    void report_retrieval_by_answer();
 
     // The peer's request may hold or retrieve the call. If it is refused, that doesn't count.
     void save() { before_ = {peer_, asks_peer_, offer_retrieves_}; }

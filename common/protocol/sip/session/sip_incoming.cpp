@@ -14,7 +14,10 @@ bool awaits_answer_of_peer(const sip_call& call) {
 
 void read_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
     call.sdp.read(sdp, sip_call_sdp::carrier::ack, reason);
-    if (call.client() && call.exchange.is(sip_exchange::peer_answered))
+    if (!call.client())
+        return;
+    call.hold.report_retrieval_by_answer();
+    if (call.exchange.is(sip_exchange::peer_answered))
         call.app_media.report_channels();
 }
 

@@ -199,8 +199,8 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.report_facility(fty_event_remote_retrieve_result{});
     }
-    if (negotiates_media(reason) && call.hold.take_retrieval_by_answer())
-        call.report_facility(fty_event_retrieve_notify{});
+    if (negotiates_media(reason))
+        call.hold.report_retrieval_by_answer();
 }
 
 // The last step after a 200: acknowledges it, with our answer if the peer has made the offer.

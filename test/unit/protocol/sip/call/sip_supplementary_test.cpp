@@ -668,6 +668,21 @@ TEST(sip_facility, a_holding_peer_can_retrieve_by_the_offer_that_it_is_asked_for
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_CHANNELS");
 }
 
+// The peer has refused our own retrieval before, so it wasn't clear whether it still held the call.
+TEST(sip_facility, a_holding_peer_can_retrieve_by_the_answer_in_its_ack) {
+    talking_rig rig;
+    rig.peer_offers("sendonly");
+    rig.request("ACK");
+    rig.begin_retrieval();
+    rig.app.send_media(app_media(proposal, 4002));
+    rig.respond("INVITE", 504);
+    rig.request("INVITE");
+    rig.app.send_media(app_media(proposal, 4002));
+    std::ignore = rig.app.received();
+    rig.request("ACK", rig.peer.changed_media());
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY) SIG_CHANNELS");
+}
+
 // The other party holds, too, and plays music to the peer.
 TEST(sip_facility, a_peer_that_held_with_inactive_can_answer_with_sendonly) {
     talking_rig rig;
