@@ -140,7 +140,7 @@ unsigned SIP_Contact::get_q() const {
 constexpr size_t most_routes_of_a_line = 10;
 
 SIP_Record_Route::SIP_Record_Route(const SIPMessage& message, size_t n)
-    : routes(sip_token_list(sip_read_header(message, row, n), ",", most_routes_of_a_line)) {}
+    : routes(sip_token_list(message.header(row, n), ",", most_routes_of_a_line)) {}
 
 std::string SIP_Record_Route::encode() const {
     return sip_join_list(routes, ",");

@@ -75,7 +75,7 @@ struct SIP_Record_Route : sip_header_in<sip_header::record_route> {
     explicit SIP_Record_Route(const SIPMessage& message, size_t n = 0);
     std::string encode() const override;
 
-    std::vector<std::string> routes; // the first ten routes of the line, unchanged
+    std::vector<std::string> routes; // the first ten routes of the line, however long they are
 };
 
 } // namespace tarv_os

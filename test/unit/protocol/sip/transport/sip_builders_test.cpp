@@ -393,6 +393,10 @@ TEST_F(sip_builders, route_sets) {
               (sip_route_set{"<sip:2>", "<sip:1;lr>", "<sip:b@g>"}));
     EXPECT_EQ(of(peer_request("INVITE", "Contact: <sip:b@g>\n")), sip_route_set{});
 
+    const std::string proxy = "<sip:" + std::string(300, 'p') + ";lr>";
+    EXPECT_EQ(of(peer_request("INVITE", "Record-Route: " + proxy + "," + proxy + "\n")),
+              (sip_route_set{proxy, proxy}));
+
     const std::string eleven = "Record-Route: a,b,c,d,e,f,g,h,i,j,k\n";
     const sip_route_set most = of(peer_request("INVITE", eleven + eleven + eleven));
     EXPECT_EQ(most.size(), 20u);
