@@ -101,9 +101,10 @@ SIP_Contact::SIP_Contact(str::view contact_address, const sip_contact_values& va
 std::vector<SIP_Contact> SIP_Contact::all(const SIPMessage& message) {
     std::vector<SIP_Contact> contacts;
     for (const std::string_view line : message.headers(row)) {
-        for (const std::string_view element : sip_tokens(line.substr(0, sip_header_limit), ",")) {
+        for (const std::string_view element : sip_tokens(line, ",")) {
             SIP_Contact contact;
-            contact.address = contact.read_parameters(element, most_contact_parameters);
+            contact.address = contact.read_parameters(element.substr(0, sip_header_limit),
+                                                      most_contact_parameters);
             contacts.push_back(std::move(contact));
         }
     }

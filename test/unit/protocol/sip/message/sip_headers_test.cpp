@@ -290,6 +290,9 @@ TEST(sip_headers, contacts_and_their_parameters) {
     EXPECT_EQ(all[1].get_q(), 500u);
     EXPECT_EQ(all[2].address, "*");
 
+    const with_headers many("m: <sip:a@h>;x=" + std::string(600, 'x') + ", <sip:b@h>;expires=60");
+    EXPECT_EQ(SIP_Contact::all(many).back().get_expires(9), 60u);
+
     const std::pair<const char*, unsigned> values[] = {
         {"1", 1000}, {"1.000", 1000}, {"0.1239", 123}, {"0.", 0}, {"0", 0},
         {"10", 0},   {"x.5", 0},      {"0.5x5", 500},  {"", 0}};
