@@ -59,7 +59,7 @@ void pbx_client_ep_request::monitor_state(const endpoint_addr& target, bool up, 
     if (target.is_set() || !target.extra.empty()) {
         xml_body_writer display(xml_declaration::none, "ep-display");
         name_target(display)
-            .text_if_any("displaynumber", target.number.digits())
+            .text_if_any("displaynumber", lib_string("%n", target.number))
             .text_if_any("displayname", display_name_of(target))
             .text_if_any("h323", target.h323.utf8())
             .text_if_any("email", target.extra);

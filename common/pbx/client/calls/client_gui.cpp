@@ -14,7 +14,7 @@ pbx_client_gui_session::pbx_client_gui_session(pbx_client_session& session, uint
     xml_body_writer added(xml_declaration::none, "add-gui");
     added.root()
         .number_attribute("id", id_)
-        .text_if_any("number", target.number.digits())
+        .text_if_any("number", lib_string("%n", target.number))
         .text_if_any("name", target.name.utf8());
     session_.queue_notification(added.to_packet());
     gui_ = open_gui(session_.user(), *this, target);
@@ -37,7 +37,7 @@ void pbx_client_gui_session::state(const endpoint_addr& target, bool up) {
     const xml_body_node gui = update.root();
     gui.number_attribute("id", id_).attribute("state", up ? "up" : "down");
     if (up)
-        gui.text_if_any("displaynumber", target.number.digits())
+        gui.text_if_any("displaynumber", lib_string("%n", target.number))
             .text_if_any("displayname", display_name_of(target));
     session_.queue_notification(update.to_packet());
 }

@@ -293,6 +293,7 @@ TEST_F(client_calls, report_the_users_that_can_be_reached) {
                         {"pbx", "<user/>"},
                         {"pbx", "<allow name='anna' act='true' dialog='true'/>"},
                         {"pbx", "<presence c='tel:' a='lunch' n='back soon'/>"}});
+    put_entry("dora", {{"h323", "dora"}, {"e164", "+4930"}, {"pbx", "<user/>"}});
     std::ignore = of_anna.updates();
     play(of_anna,
          {{"ep-request",
@@ -305,6 +306,10 @@ TEST_F(client_calls, report_the_users_that_can_be_reached) {
            {{"number", ""}, {"name", "bob"}},
            "<ep-display name='bob' displaynumber='20' displayname='bob' h323='bob' email='bob'/>"
            "<ep-complete name='bob' found='true'/>"},
+          {"ep-request", // "I" marks an international number
+           {{"number", ""}, {"name", "dora"}},
+           "<ep-display name='dora' displaynumber='I4930' displayname='dora' h323='dora' "
+           "email='dora'/><ep-complete name='dora' found='true'/>"},
           {"ep-request", {{"number", "99"}, {"name", ""}}, "<ep-complete number='99'/>"}});
 }
 
