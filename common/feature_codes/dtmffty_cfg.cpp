@@ -68,7 +68,7 @@ constexpr size_t max_code_length = 15;
 constexpr int max_code_parameters = 4;
 constexpr const char* code_off = ".";
 
-bool is_off_for_good(std::string_view code) {
+bool stays_off(std::string_view code) {
     return code.starts_with('!');
 }
 
@@ -119,17 +119,17 @@ void dtmffty_cfg::configure(configured when, arguments args) {
         letters_ += args[2];
     for (size_t i = 0; i < feature_count; ++i) {
         const feature_row& row = feature_rows[i];
-        if (!is_off_for_good(codes_[i]))
+        if (!stays_off(codes_[i]))
             codes_[i] = !row.letter || str::is_one_of(row.letter, letters_) ? row.code : code_off;
     }
     for (size_t at = 0; const auto option = str::args_next(args, at, feature_names);)
-        if (option->keyword >= 0 && option->value && !is_off_for_good(codes_[option->keyword]))
+        if (option->keyword >= 0 && option->value)
             codes_[option->keyword] = option->value->substr(0, max_code_length);
 }
 
 void dtmffty_cfg::disable_all() {
     for (size_t i = 0; i < feature_count; ++i)
-        if (static_cast<feature>(i) != feature::logout && !is_off_for_good(codes_[i]))
+        if (static_cast<feature>(i) != feature::logout && !stays_off(codes_[i]))
             codes_[i] = code_off;
 }
 
@@ -137,7 +137,7 @@ std::optional<feature_match> dtmffty_cfg::match(std::string_view digits) const {
     for (size_t i = 0; i < feature_count; ++i) {
         const auto which = static_cast<feature>(i);
         const std::string& code = codes_[i];
-        if (which == feature::cc || code == code_off || is_off_for_good(code) ||
+        if (which == feature::cc || code == code_off || stays_off(code) ||
             std::ranges::count(code, '$') > max_code_parameters)
             continue; // cc is a key pressed during a call, not a code
         if (auto found = match_code(which, code, digits))

@@ -40,8 +40,8 @@ struct mailbox_number {
 };
 
 // In a code, "$" stands for a parameter that ends before the next character of the code, and "$(2)"
-// for a parameter of two characters. A feature with the code "." is disabled until it is configured
-// again, and a feature whose code begins with "!" is disabled permanently.
+// for a parameter of two characters. A feature with the code "." is disabled until the table is
+// configured again, and a feature whose code begins with "!" until it is given another code.
 class dtmffty_cfg {
 public:
     dtmffty_cfg();

@@ -8,11 +8,13 @@
 namespace tarv_os {
 namespace {
 
+struct code_table final : dtmffty_cfg {
+    serial& owner() override { return nobody; }
+    event_recorder<> nobody;
+};
+
 TEST(feature_codes, the_first_code_that_could_match_gets_the_digits) {
-    struct table final : dtmffty_cfg {
-        serial& owner() override { return nobody; }
-        event_recorder<> nobody;
-    } codes;
+    code_table codes;
     const char* const options[] = {"/cfb", "*9$(2)*$#", "/dnd", "!"};
     codes.configure(dtmffty_cfg::configured::again, options);
     const struct {
@@ -41,6 +43,18 @@ TEST(feature_codes, the_first_code_that_could_match_gets_the_digits) {
         EXPECT_EQ(match->incomplete, each.incomplete);
         EXPECT_EQ(match->parameters, each.parameters);
     }
+}
+
+TEST(feature_codes, a_code_with_an_exclamation_mark_stays_off_until_the_feature_gets_another) {
+    code_table codes;
+    const char *const off[] = {"/cfu", "!", "/dnd", "."}, *const other[] = {"/cfu", "*1*$#"};
+    const auto configure = [&](arguments options) {
+        codes.configure(dtmffty_cfg::configured::again, options);
+        return codes.code(feature::cfu) + " " + codes.code(feature::dnd);
+    };
+    EXPECT_EQ(configure(off), "! .");
+    EXPECT_EQ(configure({}), "! *42#");
+    EXPECT_EQ(configure(other), "*1*$# *42#");
 }
 
 // The port TEL1 registers at a PBX as 20.
