@@ -83,7 +83,7 @@ static bool put_ros(asn1_context& context, const h450::operation_use& use, event
         return true;
     }
     ros.choose(context, ros.result).invokeId.put_int(context, invoke_id);
-    if (row.bare_result)
+    if (row.form == h450::bare)
         return true;
     ros.result.result.put(context);
     ros.result.result.opcode.put(context, row.code);
@@ -179,7 +179,7 @@ event h450_entity::decode_invoke(asn1_context& context) {
         return {};
     event facility = get_value(context, row->invoke, {});
     const auto id = static_cast<uint16_t>(ros.invoke.invokeId.get_int(context));
-    if (!facility || !id || !row->result.event_kind)
+    if (!facility || !id || !row->result.event_kind || row->form == h450::unidentified)
         return facility;
     constexpr size_t max_waiting = 100; // the oldest is unlikely to be answered
     auto& waiting = received_ops_[row->code];

@@ -31,11 +31,16 @@ struct operation {
         next,    // the next invoke id; the answer is ignored
         awaited, // the next invoke id; the answer becomes an event
     };
+    enum class result_form : uint8_t {
+        full,
+        bare,         // doesn't name the operation
+        unidentified, // has invoke id 0, as devices of the same vendor send it
+    };
     int code; // number of the operation, as in the type Code
     invoke_id id;
     message invoke;
     message result;
-    bool bare_result = false; // the result doesn't name the operation
+    result_form form = result_form::full;
 };
 
 const operation* find_operation(std::optional<int> code); // null if unknown
@@ -53,7 +58,8 @@ std::vector<operation_use> operations_for(const event& e);
 inline constexpr auto notification = operation::invoke_id::zero;
 inline constexpr auto numbered = operation::invoke_id::next;
 inline constexpr auto awaited = operation::invoke_id::awaited;
-inline constexpr bool bare = true;
+inline constexpr auto bare = operation::result_form::bare;
+inline constexpr auto unidentified = operation::result_form::unidentified;
 
 template <class E>
 concept with_error = requires(E e) {

@@ -222,10 +222,10 @@ operations hold_and_park_operations() {
          as<fty_event_cp_group_indication_off>(&groupIndicationOffArg, map_indication_off),
          {&groupIndicationOffRes}},
         {110, numbered, as<fty_event_cp_pick_req>(&pickuprequArg, map_pick_request),
-         as<fty_event_cp_pick_req_result>(&pickuprequRes)},
+         as<fty_event_cp_pick_req_result>(&pickuprequRes), unidentified},
         {111, numbered, {&pickupArg}, {&pickupRes}},
         {112, numbered, as<fty_event_cp_pick_exe>(&pickExeArg, map_pick_execution),
-         as<fty_event_cp_pick_exe_result>(&pickExeRes)},
+         as<fty_event_cp_pick_exe_result>(&pickExeRes), unidentified},
         {113, numbered, as<fty_event_cp_park_notify>(cpNotifyArg, map_park_notice)},
         {114, numbered, as<fty_event_cp_pick_notify>(cpickupNotifyArg, map_park_notice)},
     };

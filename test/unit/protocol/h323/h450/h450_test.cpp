@@ -114,10 +114,10 @@ std::vector<exchange> exchanges() {
     row(fty_event_cp_pick_req{call_id, ann, bob, bob, 2},
         "10000100016e2570 0201004564000041 0001020304050607 08090a0b0c0d0e0f 1000010000700100 "
         "00700002",
-        fty_event_cp_pick_req_result{}, "60010100016e00", false);
+        fty_event_cp_pick_req_result{}, "60010000016e00", false);
     row(fty_event_cp_pick_exe{call_id, ann, bob},
         "1000010001701f00 0102030405060708 090a0b0c0d0e0f10 0002010045640000 410001000070",
-        fty_event_cp_pick_exe_result{4}, "800101000103", false);
+        fty_event_cp_pick_exe_result{4}, "800100000103", false);
     row(fty_event_cp_park_notify{ann}, "1000010001710940 0201004564000041");
     row(fty_event_cp_pick_notify{ann}, "1000010001720940 0201004564000041");
 
