@@ -137,7 +137,6 @@ static std::string_view behind_part_headers(std::string_view part) {
 std::vector<fty_event_presence_notify> sip_presence::decode_list(const packet& body,
                                                                  str::view boundary) const {
     constexpr size_t max_part = 4095; // includes the boundaries before and after the part
-    constexpr size_t max_document = 2047;
 
     std::vector<fty_event_presence_notify> events;
     const std::string whole = body.str();
@@ -152,10 +151,6 @@ std::vector<fty_event_presence_notify> sip_presence::decode_list(const packet& b
             continue;
         }
         const std::string_view document = behind_part_headers(rest.substr(0, next));
-        if (document.size() > max_document) {
-            debug::printf("sip_presence::decode_list() XML size error!");
-            return events;
-        }
         if (sip_presence resource(trace_); resource.decode(document) && !resource.tuples.empty())
             events.push_back(notify_of_resource(resource));
     }

@@ -205,10 +205,10 @@ TEST(sip_presence, lists_with_unusual_parts) {
          "B0",
          2,
          {traced, "sip_presence::decode_list() Skip this chunk (too large)!", traced}},
-        {"\r\n\r\n" + std::string(2046, 'x'),
+        {"\r\n\r\n<presence><tuple/>" + std::string(3000, ' ') + "</presence>",
          "B0",
-         1,
-         {traced, "sip_presence::decode_list() XML size error!"}},
+         3,
+         {traced, traced, traced}},
         {"", "", 0, {"sip_presence::decode_list() Missing boundary!"}},
     };
     for (const auto& c : cases) {
