@@ -9,7 +9,8 @@ public:
     using streaming_servlet::streaming_servlet;
 
 private:
-    static constexpr int max_form = 8000;
+    // Twice the limit of a command, so the command of a form that is cut off here is refused.
+    static constexpr int max_form = 16384;
 
     void login_ok() override {
         if (context.head.method != http_method::post)

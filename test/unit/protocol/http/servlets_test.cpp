@@ -239,6 +239,18 @@ TEST_F(servlets, limit_the_size_of_forms) {
     }
 }
 
+TEST_F(servlets, run_a_posted_command_completely_or_not_at_all) {
+    const httpfile file("p.htm", httpfile_type::mod_cmd, 0, "show");
+    const std::string fits(8100, 'x');
+    EXPECT_EQ(status_of(ask(request("POST /SITE/p.htm", anna, "a=" + fits + "&b=1"))), 200);
+    EXPECT_EQ(commands_run(), "show /a " + fits + " /b 1 /userid anna|");
+    for (const size_t size : {8200, 30000}) {
+        const std::string body = "a=" + std::string(size, 'x') + "&b=1";
+        EXPECT_EQ(status_of(ask(request("POST /SITE/p.htm", anna, body))), 400);
+        EXPECT_EQ(commands_run(), "");
+    }
+}
+
 TEST_F(servlets, pass_soap_to_the_internal_endpoint) {
     const httpfile file("a.soap", httpfile_type::soap, 0);
     const auto endpoint = start_module<module_entity>("dummysig", "SIG", "0 soap");
