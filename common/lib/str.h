@@ -68,7 +68,7 @@ constexpr char lower_char(char c) { // converts only ASCII letters
 constexpr char upper_char(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 0x20) : c;
 }
-inline uint8_t fold_char(char c) { // converts to lower case, including Latin-1 letters
+inline uint8_t fold_char(char c) { // converts to upper case, including Latin-1 letters
     return static_cast<uint8_t>(upper_case[static_cast<uint8_t>(c)]);
 }
 constexpr int hex_value(char c) { // -1 if it isn't a hexadecimal digit
