@@ -132,8 +132,7 @@ bool pbx_trunk_call::fake_connect(event& e) {
         return true;
     call_media& media = *sig_media_of(e);
     if (!(progress ? progress->in_band_info : proceeding->in_band_info)) {
-        if (!alerted_)
-            e = sig_event_alert{.media = std::move(media)};
+        e = sig_event_alert{.media = std::move(media)};
         return true;
     }
     alerted_ = connected_ = connect_faked_ = true;

@@ -342,6 +342,8 @@ TEST(pbx_trunk, an_early_connect_is_sent_only_once) {
     const fake_call_ptr in = rig.call_in("8123"), out = far.call();
     out->send(sig_event_call_proc{});
     EXPECT_EQ(in->received(), "SIG_ALERT");
+    out->send(sig_event_progress{});
+    EXPECT_EQ(in->received(), "SIG_ALERT");
     out->send(
         sig_event_progress{.media = app_media(channels_command::select), .in_band_info = true});
     EXPECT_EQ(in->received(), "SIG_CONN");
