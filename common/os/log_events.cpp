@@ -1,5 +1,6 @@
 #include "common/os/log_events.h"
 
+#include "common/lib/str.h"
 #include "common/os/debug.h"
 
 namespace tarv_os {
@@ -10,10 +11,9 @@ static std::string line_prefix(const char* source, uint32_t number) {
 
 log_event_packet log_event_packet_va(const char* source, uint32_t number, const char* format,
                                      format_values values) {
-    char line[1000];
-    size_t length = lib_snprintf(line, sizeof line, "%s", line_prefix(source, number));
-    length += lib_vsnprintf(line + length, sizeof line - length, format, values);
-    return {.data = packet(line, static_cast<int>(length))};
+    constexpr size_t max_line = 999;
+    const std::string line = line_prefix(source, number) + lib_vstring(format, values);
+    return {.data = packet(str::copy_utf8(line, max_line))};
 }
 
 log_event_packet log_event_packet_vprintf(const char* source, uint32_t number, const char* format,

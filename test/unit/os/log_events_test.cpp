@@ -10,10 +10,8 @@ TEST(log_packet, starts_with_its_source_and_the_low_bits_of_the_number) {
     EXPECT_EQ(log_event_packet_prefix("CDR", 1, packet("text")).data.str(), "CDR 1 text");
 }
 
-TEST(log_packet, omits_a_part_that_does_not_fit_its_line) {
-    const std::string fits(990, 'x');
-    EXPECT_EQ(log_event_packet_printf("LOG0", 10, "%s%s", fits, "y").data.str(),
-              "LOG0 10 " + fits + "y");
-    EXPECT_EQ(log_event_packet_printf("LOG0", 10, "%s%s", fits, "yz").data.str(),
-              "LOG0 10 " + fits);
+TEST(log_packet, cuts_off_a_long_line) {
+    const std::string fits(991, 'x');
+    EXPECT_EQ(log_event_packet_printf("LOG0", 10, "%s", fits).data.str(), "LOG0 10 " + fits);
+    EXPECT_EQ(log_event_packet_printf("LOG0", 10, "%s", fits + "yz").data.str(), "LOG0 10 " + fits);
 }
