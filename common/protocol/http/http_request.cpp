@@ -230,8 +230,10 @@ bool http_request::read_head() {
 }
 
 void http_request::trace_head() const {
-    settings_.http_trace("uri=%s", head.path);
-    settings_.http_trace("C-len=%u", head.content_length);
+    if (head.method != http_method::none)
+        settings_.http_trace("uri=%s", head.path);
+    if (head.has_length)
+        settings_.http_trace("C-len=%u", head.content_length);
     if (!head.boundary.empty())
         settings_.http_trace("Boundary=%s", head.boundary);
     if (head.close_after)
