@@ -9,7 +9,8 @@ namespace tarv_os {
 
 namespace sdp {
 
-constexpr size_t max_length = 4095; // maximum length of a description, read or written
+constexpr size_t max_read = 8191;   // longer descriptions are refused
+constexpr size_t max_length = 4095; // maximum length of a written description
 constexpr size_t max_sections = 10; // further media sections are ignored
 
 enum class media_type : uint8_t {

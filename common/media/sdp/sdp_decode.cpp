@@ -308,7 +308,7 @@ direction session::audio_direction() const {
 std::optional<session> decode(str::view description, channels& into) {
     into.coders.clear();
     const std::string_view text = up_to_zero(description);
-    const std::optional<lines> found = text.size() <= max_length ? split_lines(text) : std::nullopt;
+    const std::optional<lines> found = text.size() <= max_read ? split_lines(text) : std::nullopt;
     if (!found)
         return {};
     return decoder(into).read(*found);

@@ -17,8 +17,6 @@
 
 namespace tarv_os {
 
-constexpr int max_websocket_message = 8191;
-
 websocket_message::websocket_message(const char* type)
     : top(document.add_object(json_io::none, nullptr)) {
     document.add_string(top, "messageType", type);
@@ -72,7 +70,7 @@ const pbx_websocket_session::request_kind pbx_websocket_session::requests[] = {
 };
 
 void pbx_websocket_session::receive(packet message) {
-    json_io content(message.copy_head(max_websocket_message).str());
+    json_io content(message.str());
     const bool is_object =
         content.decode() && content.item_count() && content.type(0) == json_io::item_type::object;
     const std::string_view type = str::view(is_object ? content.get_string(0, "messageType") : "");

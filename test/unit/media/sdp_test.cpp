@@ -229,8 +229,8 @@ TEST(sdp, reads_the_session_parameters) {
 TEST(sdp, refuses_a_line_without_a_type_and_an_overlong_text) {
     const std::string offer = "m=audio 1 RTP/AVP 8\r\n";
     channels media;
-    EXPECT_TRUE(channels_from_sdp(offer + std::string(4095 - offer.size(), '='), media));
-    EXPECT_FALSE(channels_from_sdp(offer + std::string(4096 - offer.size(), '='), media));
+    EXPECT_TRUE(channels_from_sdp(offer + std::string(8191 - offer.size(), '='), media));
+    EXPECT_FALSE(channels_from_sdp(offer + std::string(8192 - offer.size(), '='), media));
     EXPECT_FALSE(channels_from_sdp(offer + "sendrecv", media));
     EXPECT_TRUE(media.coders.empty());
 }

@@ -84,13 +84,17 @@ public:
     }
     std::string server_digest; // digest with which the PBX proves its identity
 
-    // Sends a media command for the first line. Its SDP has media at the given port.
+    // Sends a media command for the first line. Its SDP has media at the given port, and many
+    // attributes, as the SDP of real browsers.
     std::string send_media(const char* command, int channel, int port) {
+        std::string attributes;
+        for (int i = 0; i < 97; ++i)
+            attributes += "a=ssrc:" + std::string(73, '1') + R"(\r\n)";
         return summary_of(say(
             lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
                        R"("v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nt=0 0\r\na=ice-pwd:hidden\r\n)"
-                       R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n"})",
-                       channel, command, port)));
+                       R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n%s"})",
+                       channel, command, port, attributes)));
     }
     std::string received_media() { return summary_of(received()); }
 

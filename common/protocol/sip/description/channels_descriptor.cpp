@@ -12,8 +12,6 @@ namespace tarv_os {
 
 namespace {
 
-constexpr size_t max_stored_sdp = 8191;
-
 uint32_t stream_bit(uint16_t number) {
     return 1u << number % 32;
 }
@@ -196,7 +194,7 @@ void channels_descriptor::clear() {
 }
 
 bool channels_descriptor::set_sdp(str::view description) {
-    if (description.empty() || description.size() > max_stored_sdp)
+    if (description.empty() || description.size() > sdp::max_read)
         return false;
     sdp = text(description);
     video_key = text(sip_sdp_text(description).video_key());
