@@ -10,6 +10,7 @@ namespace tarv_os {
 dectradio_bc_reg_call::dectradio_bc_reg_call(forked_call& of, const radio_context& radio,
                                              shared_signaling on, broadcast_child& child)
     : serial(of, "DECTRADIO-BC-REG-CALL", of.level()), original_(of), radio_(child.reference),
+      radio_name_(child.name), trace_setup_(radio.traces(radio_trace::broadcast)),
       handle_(*this, 0) {
     const bool traced = radio.traces(radio_trace::stack);
     handle_.create_call(std::move(on), dect_call_options, "DECTRADIO-BC-CALL", traced);
@@ -22,6 +23,8 @@ void dectradio_bc_reg_call::prepare(sig_event_setup& setup) {
         handle_.send_to_channel(channel_event_init{});
     setup.reference = radio_;
     setup.clear_addresses();
+    trace_setup_("%s.%u: setup out, %s -> %s.%u", name(), level(), radio_name_,
+                 handle_.get_call()->name(), handle_.get_call()->level());
 }
 
 void dectradio_bc_reg_call::to_child(event e) {

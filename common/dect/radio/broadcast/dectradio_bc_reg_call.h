@@ -26,6 +26,8 @@ private:
 
     forked_call& original_;
     const context_t radio_; // registration of the radio below
+    const std::string radio_name_;
+    const trace_switch trace_setup_;
     call_handle handle_;
     bool released_ = false;
 };
