@@ -126,10 +126,10 @@ void dectradio_handover_in::on_master_signal(event e, std::vector<event> facilit
         return; // this radio answers the call, not the master
     if (auto* fault = e.as<log_event_error>())
         return owner_->handover_fault(std::move(*fault));
-    if (says_that_the_handset_answered(e)) {
+    const bool answers = says_that_the_handset_answered(e);
+    if (answers) {
         answers_with_channels_ = true;
         e = sig_event_conn{};
-        activate_media();
     }
     if (e.is<sig_event_rel>())
         slave_.disconnect();
@@ -137,6 +137,8 @@ void dectradio_handover_in::on_master_signal(event e, std::vector<event> facilit
     if (e.is<sig_event_conn, sig_event_info, sig_event_facility, sig_event_user_info,
              sig_event_disc, sig_event_rel>())
         owner_->from_radio(*this, std::move(e), std::move(facilities));
+    if (answers)
+        activate_media();
 }
 
 void dectradio_handover_in::ended() {
