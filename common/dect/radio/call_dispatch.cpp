@@ -90,6 +90,7 @@ void call_dispatch::offer_from_air(sig_event_setup setup) {
                                  .display = handset->display(),
                                  .dials_anonymously = handset->is_anonymous()})
             .air_setup(std::move(setup), std::move(entity));
+    radio.streams.check_limit();
 }
 
 // Begins a handover if the handset has moved to this radio in the middle of a call. Otherwise
@@ -155,6 +156,7 @@ void call_dispatch::offer_from_master(dectradio_reg_if& registration, sig_event_
             return;
     }
     call_handset(offer);
+    radio.streams.check_limit();
 }
 
 // A transferred call replaces the leg that has its transfer identity.

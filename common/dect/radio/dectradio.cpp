@@ -125,7 +125,7 @@ uint32_t dectradio::limit() const {
     return wanted && (!of_device || wanted < of_device) ? wanted : of_device;
 }
 
-void dectradio::changed() {
+void dectradio::check_limit() {
     const bool busy = limit() && in_use() >= limit();
     if (std::exchange(busy_reported_, busy) != busy)
         air_.send_to_air(sig_event_dect_busy{busy});

@@ -51,7 +51,7 @@ private:
     void on_message(ras_event_tarvelonics_data& e, serial* sender);
 
     uint32_t limit() const override;
-    void changed() override;
+    void check_limit() override;
     std::unique_ptr<air_leg> make_air_leg(radio_call& call, call_direction direction,
                                           std::unique_ptr<facility_entity> entity) override;
     std::unique_ptr<radio_master_leg>

@@ -144,6 +144,7 @@ void leg_switch::deliver_postponed() {
         parts_.legs.move(first, leg_place::active);
         parts_.clearing.reset();
         first.replay_kept();
+        parts_.radio.streams.check_limit();
     }
 }
 

@@ -29,27 +29,26 @@ public:
 
     virtual uint32_t limit() const = 0; // 0: unlimited
     uint32_t in_use() const { return in_use_; }
+    // Notifies the air side if the last stream was taken or is free again. Call this after the setup
+    // of a new call, since a busy air side refuses calls.
+    virtual void check_limit() = 0;
 
 protected:
     virtual ~stream_budget() = default; // virtual since friends could delete it
 
 private:
     friend class stream_in_use;
-    virtual void changed() = 0;
     uint32_t in_use_ = 0;
 };
 
 // One stream in use by a leg.
 class stream_in_use {
 public:
-    explicit stream_in_use(stream_budget& of) : budget_(of) {
-        ++budget_.in_use_;
-        budget_.changed();
-    }
+    explicit stream_in_use(stream_budget& of) : budget_(of) { ++budget_.in_use_; }
     stream_in_use(const stream_in_use&) = delete;
     ~stream_in_use() {
         --budget_.in_use_;
-        budget_.changed();
+        budget_.check_limit();
     }
 
 private:

@@ -1,4 +1,5 @@
 // Calls that reach a radio, from the air and from its masters.
+#include "test/unit/debug_recorder.h"
 #include "test/unit/rig/dect/dect_radio_rig.h"
 #include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/disorder.h"
@@ -91,6 +92,20 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     EXPECT_TRUE(ringing->is_over());
     EXPECT_EQ(rig.calls(), "");
     EXPECT_EQ(rig.radio().streams.in_use(), 0u);
+}
+
+// An air side that is busy already would refuse the call.
+TEST(dect_call_dispatch, the_call_that_takes_the_last_stream_arrives_before_the_busy_notice) {
+    dect_calls_rig rig;
+    rig.update(std::string(dect_calls_rig::one_master) + " /max-rtp-streams 1 /trace");
+    debug_recorder debug;
+    rig.offer_from_master(annas_handset);
+    std::string order;
+    for (const std::string& event : debug.blocks)
+        for (const char* name : {" SIG_SETUP ", " SIG_DECT_BUSY"})
+            if (str::contains(event, name))
+                order += name;
+    EXPECT_EQ(order, " SIG_SETUP  SIG_DECT_BUSY");
 }
 
 TEST(dect_call_dispatch, a_handset_that_answers_a_broadcast_call_can_consult) {

@@ -112,6 +112,7 @@ TEST(dectradio, notifies_the_air_side_when_all_streams_are_in_use) {
     stream_in_use first(rig.radio().streams);
     {
         stream_in_use second(rig.radio().streams), third(rig.radio().streams);
+        rig.radio().streams.check_limit();
         EXPECT_EQ(counter(), "<call-counter type=\"srtp\" current=\"3\" max=\"2\"/>");
         EXPECT_EQ(rig.events_to_air(), "SIG_DECT_BUSY(1)\n");
     }

@@ -79,7 +79,7 @@ private:
     text recording_address() const override { return options.record.value(); }
 
     uint32_t limit() const override { return max_streams; }
-    void changed() override {}
+    void check_limit() override {}
 
     struct no_legs final : radio_leg_factory {
         std::unique_ptr<air_leg> make_air_leg(radio_call&, call_direction,
