@@ -25,7 +25,6 @@ private:
 
     bool repeats_former_hold(sip_call& call, const sip_tac_invite* refused) const;
     void give_up_own_reinvite(sip_call& call);
-    void reject_crossed_reinvite(sip_call_invites& open);
     void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
@@ -80,7 +79,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         give_up_own_reinvite(call);
 
     if (open.sent())
-        reject_crossed_reinvite(open);
+        reject(open.sent()->cseq() == tas_.cseq() ? 482 : 491); // 482: our own INVITE came back
     else if (call.outgoing && !call.was_connected())
         reject(481); // our first INVITE waits for digits, so there is no dialog yet
     else if (open.modifying() || open.update())
@@ -102,13 +101,6 @@ bool received_invite::repeats_former_hold(sip_call& call, const sip_tac_invite* 
                                 : call.hold.retrieves_with_offer();
     const char* sdp = sip_sdp_of(invite_);
     return is_due && sdp && !client_.port().reliable() && sip_sdp_text(sdp).limits_audio();
-}
-
-void received_invite::reject_crossed_reinvite(sip_call_invites& open) {
-    if (open.sent()->cseq() == tas_.cseq())
-        return reject(482); // our own INVITE has come back
-    open.set_crossed();
-    reject(491);
 }
 
 // Both re-INVITEs got 491, and the peer retries first: its offer, or its request for one, replaces
@@ -248,10 +240,14 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
-    // The network may deliver a second copy of the INVITE after the ACK. A response to the copy
-    // would look like that of another callee, and the peer would end the call.
-    if (const sip_call* call = calls.find(invite); call && call->dialog.is_begun_by(invite))
-        return tas.abandon();
+    if (sip_call* call = calls.find(invite)) {
+        // The network may deliver a second copy of the INVITE after the ACK. A response to the copy
+        // would look like that of another callee, and the peer would end the call.
+        if (call->dialog.is_begun_by(invite))
+            return tas.abandon();
+        if (call->invites.sent())
+            call->invites.set_crossed(); // even if the peer must still prove its identity
+    }
     if (!admission.admit(tas, invite, "recv_invite"))
         return;
     received_invite(*this, tas, invite).handle();

@@ -762,6 +762,23 @@ TEST(sip_incoming, over_tcp_a_reinvite_crosses_the_one_that_it_replaces) {
     EXPECT_EQ(rig.sent(), "ACK INVITE");
 }
 
+// A phone whose credentials have expired gets a 407 in place of the 491. Without a retry of our
+// INVITE, its earlier media would count as its offer.
+TEST(sip_incoming, over_tcp_a_reinvite_that_needs_credentials_also_crosses_ours) {
+    sip_registrar_rig rig("", sip_protocol::tcp);
+    rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
+    rig.admit_with_password(7);
+    app_call& app = rig.connect_incoming(
+        rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+    app.send_media(media_of("", request));
+    rig.peer_offers();
+    rig.request("ACK");
+    rig.respond("INVITE", 491);
+    EXPECT_EQ(rig.sent() + app.received(), "INVITE 407 ACK");
+    rig.pass(ticks_per_second / 2);
+    EXPECT_EQ(rig.sent(), "INVITE");
+}
+
 TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
