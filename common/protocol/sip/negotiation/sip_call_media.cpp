@@ -108,10 +108,6 @@ void sip_call_media::assume_current_coder(media_refusal why) {
     descriptions_.peer.next_version();
 }
 
-bool sip_call_media::has_assumed_offer() const {
-    return call_.exchange.is(sip_exchange::app_must_answer) && !call_.invites.any_open();
-}
-
 // Puts the call layer's last address and key into an answer that we create.
 static void insert_app_address(channels& answer, const channels& of_app) {
     const auto open = std::ranges::find_if(of_app.coders, entry_has_port);

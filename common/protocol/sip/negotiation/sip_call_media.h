@@ -26,9 +26,6 @@ public:
     // Returns false if the peer doesn't have to give any.
     bool assume_peer_coder(const coder_entry& coder, media_refusal why = media_refusal::none);
     void assume_current_coder(media_refusal why = media_refusal::none);
-    // True if the call layer must answer an offer that was only assumed after a re-INVITE had
-    // failed. The peer needs no answer.
-    bool has_assumed_offer() const;
     // Answers with the first codec that the peer has offered, if possible one for audio or fax. The
     // call layer's address stays as it was.
     void answer_with_peers_coder();

@@ -63,7 +63,11 @@ void sip_app_media::pass_refusal_on() {
 }
 
 void sip_app_media::restore_earlier_session() {
-    if (!call_.media.has_assumed_offer() && !call_.exchange.is_idle())
+    // If the call layer must answer, but no INVITE is open, the peer hasn't really made the offer.
+    // The offer was only assumed after a re-INVITE had failed, so it needs no answer.
+    const bool has_assumed_offer =
+        call_.exchange.is(sip_exchange::app_must_answer) && !call_.invites.any_open();
+    if (!has_assumed_offer && !call_.exchange.is_idle())
         return;
     call_.media.end_failed_exchange();
     call_.hold.app_describes(true);

@@ -144,7 +144,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
         update_call_type();
     if (!is_acceptable(outcome) || !call_.client()) {
         call_.hold.restore();
-        tas.xmit_reject(call_.media.has_assumed_offer() ? 491 : 488); // 491: the peer may retry
+        tas.xmit_reject(488);
         return;
     }
 

@@ -745,21 +745,6 @@ TEST(sip_media, an_answer_does_not_replace_a_request_that_waits) {
     EXPECT_EQ(rig.last("INVITE").body(), "");
 }
 
-// The peer has refused to make an offer, so the call layer has its earlier media as an offer.
-TEST(sip_media, a_peer_can_retry_when_the_call_layer_has_answered_an_assumed_offer) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_outgoing();
-    app.send_media(media_of("", request));
-    rig.respond("INVITE", 488);
-    rig.request("INVITE");
-    EXPECT_EQ(rig.sent(), "INVITE ACK 491");
-    rig.request("ACK");
-    app.send_media(app_media(select));
-    rig.request("INVITE");
-    app.send_media(app_media(proposal));
-    EXPECT_EQ(rig.sent(), "200");
-}
-
 // The call layer has offered its audio with and without SRTP, and the peer has taken one of them.
 TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
     const std::string protected_audio = "m=audio 4000 RTP/SAVP 8;" + crypto_line;
