@@ -58,10 +58,6 @@ struct channel_event_disconnect {
     static constexpr event_type type{0x803, "CHANNEL_DISCONNECT"};
 };
 
-struct channel_event_804 {
-    static constexpr event_type type{0x804};
-};
-
 struct channel_event_pcm_info {
     static constexpr event_type type{0x805, "CHANNEL_PCM_INFO"};
     uint16_t first = 0;

@@ -88,17 +88,6 @@ struct ph_event_callprog_tone {
     void trace(trace_text& out) const;
 };
 
-struct ph_event_30d {
-    static constexpr event_type type{0x30d};
-    serial* object = nullptr;
-};
-
-struct ph_event_30e {
-    static constexpr event_type type{0x30e};
-    serial* object = nullptr;
-    uint32_t value = 0;
-};
-
 struct ph_event_callerid {
     static constexpr event_type type{0x30f, "PH-CALLERID"};
     octets data;

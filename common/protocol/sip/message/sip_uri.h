@@ -34,7 +34,6 @@ public:
 
     ip_addr get_host_addr() const; // unspecified if the host is a name
     uint16_t get_port(uint16_t default_port) const;
-    size_t get_user_length() const { return user.size(); }
 
     sip_scheme scheme = sip_scheme::other;
     bool anonymous = false; // true if the user or the display name was "anonymous"; it is empty now
