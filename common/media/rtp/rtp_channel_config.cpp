@@ -46,6 +46,8 @@ void rtp_channel::media_config(const struct media_config& remote) {
     set_payload_types(remote);
     if (carries_fax())
         rtcp_.start_fax();
+    else if (carries_audio())
+        fax_on_rtp_port_ = false;
     const candidate_section none;
     const candidate_section& peer = remote.peer_ice && !multicast_.port ? *remote.peer_ice : none;
     ice_.abort_connect();

@@ -267,6 +267,19 @@ TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
     }
 }
 
+// The peer sends fax to the port for audio. Each fax starts with a short indicator.
+TEST(rtp_channel, ignores_late_audio_at_the_start_of_each_fax) {
+    two_channels rig({.flags = no_ice_or_dtls | channels::t38_pass_through, .t38 = true});
+    for (const char* which : {"first fax", "second fax"}) {
+        rig.connect();
+        rig.bob->bearer().media_config({media_type::t38udp, anna_addr, 7000});
+        rig.to_bob(two_channels::rtp(1, "late audio"));
+        rig.to_bob("indicator ");
+        rig.to_bob("and a whole page");
+        EXPECT_EQ(std::exchange(rig.bob->fax, {}), "indicator and a whole page") << which;
+    }
+}
+
 TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
     // This side has no port for RTCP, and the test handles its SCTP.
     struct browser final : serial, rtp_security_user {

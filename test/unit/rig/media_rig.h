@@ -37,13 +37,14 @@ public:
     media_channel* channel() const { return current_channel(); }
 
     media_transport own;
-    std::string audio;
+    std::string audio, fax;
     std::string alarms;
     text stun_setting;
 
 private:
     void initialized(const media_transport& transport) override { own = transport; }
     void ph_recv(packet data, uint32_t, uint32_t) override { audio += data.str(); }
+    void ph_fax_recv(uint16_t, packet data) override { fax += data.str(); }
     void media_error(uint32_t code, const char* text, const char*) override {
         alarms += lib_string("%x %s;", code, text);
     }
