@@ -125,14 +125,17 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
             user->pseudo()->adapt_connected_number(conn.cn);
         endpoint_addr& own = leg.parties().own;
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
-            conn.cn.digits() != own.number.digits()) { // another user of the other PBX has answered
+            conn.cn.digits() != own.number.digits()) { // another user has answered, there or here
+            const number_plan& numbers = leg.pbx().numbers();
+            if (withheld_number_before(numbers.find_user_by_number(conn.cn.digits()), caller))
+                conn.cn.set_restricted(true);
             own = {.number = conn.cn, .h323 = conn.cn_name};
             name_by_number(leg.pbx(), own);
         }
         if (conn.cn)
             own.set_number(conn.cn);
     } else {
-        if (conn.cn.is_restricted() || withheld_number_before(leg, caller))
+        if (conn.cn.is_restricted() || withheld_number_before(user, caller))
             leg.parties().own.number.set_restricted(true);
         conn.cn = leg.parties().own.number;
         conn.cn_name = shown_party(leg.pbx(), leg.parties().own).name;
@@ -269,11 +272,13 @@ bool still_rings(const pbx_connector_api& caller) {
     return !std::ranges::all_of(caller.links().called_legs(), &pbx_connector_api::released);
 }
 
-bool withheld_number_before(const pbx_connector_api& leg, const pbx_connector_api& caller) {
+bool withheld_number_before(const pbx_user* called, const pbx_connector_api& caller) {
+    if (!called)
+        return false;
     if (const pbx_transfering* transfer = pbx_transfering::of(caller))
-        return transfer->withholds_number_of(leg.user());
+        return transfer->withholds_number_of(called);
     const pbx_connector_api* former = caller.links().peer();
-    return former && former->user() == leg.user() && former->parties().own.number.is_restricted();
+    return former && former->user() == called && former->parties().own.number.is_restricted();
 }
 
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {

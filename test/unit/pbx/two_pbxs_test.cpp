@@ -331,6 +331,20 @@ static void join(fake_call& held, fake_call& active) {
     run_for(ticks_per_second);
 }
 
+// Ben transfers Anna to Cleo, who forwards her calls to him.
+TEST(two_pbxs, a_withheld_user_stays_unnamed_when_the_other_returns_the_party) {
+    four_phones rig;
+    set_forward(rig.master.user("Cleo"), diversion_kind::cfu, sig_party::from_text("20"));
+    const fake_call_ptr out = rig.ben.dial("10", "R20"), anna = rig.anna.call();
+    anna->answer();
+    out->transfer_to("30");
+    const fake_call_ptr again = rig.ben.call();
+    ASSERT_TRUE(again);
+    again->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(anna->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
 // Anna transfers Cleo to Ben while Ben's phone rings. Then Ben transfers Cleo to Dora.
 TEST(two_pbxs, a_party_that_answers_later_is_notified_of_the_new_caller) {
     four_phones rig;
