@@ -111,8 +111,10 @@ call_media fast_connect::on_answer(packet_list elements) {
     media_selection selection = adopt_answer(peer_, local_.own());
     if (!selection.audio.coder && !peer_.coders.empty()) {
         const uint16_t running = session_.media.selected().audio.coder;
-        if (running && std::ranges::count(peer_.coders, running, &coder_entry::coder))
+        if (running && std::ranges::count(peer_.coders, running, &coder_entry::coder)) {
+            local_.restore_own();
             return local_.ends_here() ? call_media{} : running_.refusal();
+        }
         call_.alarm_incompatible();
         return {};
     }

@@ -84,6 +84,9 @@ public:
     void prefer(uint16_t coder); // moves the codec and compatible ones to the front
     void drop_coders() { own_.coders.clear(); }
     void forget_own() { own_ = {}; }
+    // If the peer refuses a change, the capabilities of the running media apply again.
+    void save_own() { saved_own_ = own_; }
+    void restore_own() { own_ = saved_own_; }
 
     // ---- Results for the RTP channel and its user
 
@@ -97,7 +100,7 @@ private:
     media_mode mode_ = media_mode::none;
     bool relay_ = false; // the media are relayed; only in mode local
     bool sends_first_ = false;
-    channels own_;
+    channels own_, saved_own_;
     coder_config general_, nearby_;
     bool no_dtmf_ = false;
     ip_addr signaling_addr_;

@@ -30,6 +30,7 @@ void logical_channels::add(const channel_numbers& opened) {
 void logical_channels::adopt(media_selection selection, const channel_numbers& opened) {
     clear();
     selected_ = std::move(selection);
+    local_.save_own();
     add(opened);
     if (opened.xmit.empty())
         return;

@@ -186,6 +186,11 @@ TEST(h323_channel, keeps_its_media_if_proposals_have_no_elements_or_unknown_code
     a.order(leg::channels_facility, {rig.own_media(g729), channels_command::proposal});
     serial_queue_run();
     expect_media(a, b, media_type::g711a);
+    b.tell(channel_event_pause{});
+    serial_queue_run();
+    b.tell(channel_event_unpause_done{.channels = rig.own_media(alaw)});
+    serial_queue_run();
+    expect_media(a, b, media_type::g711a);
 }
 
 TEST(h323_channel, fast_start_follows_the_caller_and_h245_the_master) {
