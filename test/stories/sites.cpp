@@ -350,6 +350,7 @@ private:
         former.called.call->send_facility(fty_event_diversion_callreroute{
             .called = {party_number::from_text(dialled_by(by, other))}});
         const fake_call_ptr in = rings_at(other);
+        secret_.stays_unnamed(other, in, former.caller);
         must_end({former.called.call}, by);
         talks_.push_back({former.caller, {&other, in}});
     }
