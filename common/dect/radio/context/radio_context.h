@@ -29,8 +29,8 @@ public:
 
     virtual uint32_t limit() const = 0; // 0: unlimited
     uint32_t in_use() const { return in_use_; }
-    // Notifies the air side if the last stream was taken or is free again. Call this after the setup
-    // of a new call, since a busy air side refuses calls.
+    // Notifies the air side if the last stream was taken or is free again. Call this after the
+    // setup of a new call, since a busy air side refuses calls.
     virtual void check_limit() = 0;
 
 protected:

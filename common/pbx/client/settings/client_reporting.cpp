@@ -21,8 +21,7 @@ constexpr const char* reporting_realm = "reporting";
 
 struct reporting_account {
     explicit reporting_account(pbx_api& pbx)
-        : server(pbx.settings().reporting.server),
-          user(pbx.settings().reporting.user) {
+        : server(pbx.settings().reporting.server), user(pbx.settings().reporting.user) {
         if (server == reporting_server::off || user.empty() || !the_vars)
             return;
         if (const auto stored =

@@ -768,8 +768,8 @@ TEST(sip_incoming, over_tcp_a_reinvite_that_needs_credentials_also_crosses_ours)
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
     rig.admit_with_password(7);
-    app_call& app = rig.connect_incoming(
-        rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+    app_call& app =
+        rig.connect_incoming(rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
     app.send_media(media_of("", request));
     rig.peer_offers();
     rig.request("ACK");
