@@ -20,6 +20,7 @@ public:
     // closes the signaling.
     void unregister();
 
+    bool is_shared() const { return closer_.use_count() > 1; } // true if there are other copies
     signaling* get() const { return signaling_; } // null if there is none or it no longer exists
     signaling* operator->() const { return get(); }
     explicit operator bool() const { return get(); }

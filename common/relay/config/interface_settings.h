@@ -28,6 +28,7 @@ struct interface_alias {
     std::string number;
     std::u16string name;
 
+    bool operator==(const interface_alias&) const = default;
     void put(packet& alias_list) const; // adds the number, then the name
 };
 
@@ -83,6 +84,9 @@ struct interface_settings : media_options {
     bool features = false;
     text group, hotline, hotline_delay, lock_exceptions;
 
+    bool registers() const {
+        return type == voip_type::reg_endpoint || type == voip_type::reg_gateway;
+    }
     bool is_federation() const { return options & (closed_federation | open_federation); }
     bool is_wildcard() const; // any number may register here
     // Returns a word such as "TH323", or null if there is none.

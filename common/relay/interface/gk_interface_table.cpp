@@ -118,6 +118,23 @@ void gk_interface_table::end_features() {
             interface->features_.reset();
 }
 
+// A server may admit only one registration of an account. If two registrations share a port, the
+// older one gets all calls.
+static bool is_in_the_way(const interface_settings& old, const interface_settings& other) {
+    return (old.port && old.port == other.port) ||
+           (old.addr == other.addr && old.gk_id == other.gk_id && old.aliases == other.aliases);
+}
+
+// A SIP server may end the calls of a device that logs out. So a removed interface stays registered
+// until its calls have ended, unless another interface needs its account or port.
+bool gk_interface_table::stays_registered(const gk_interface& removed) const {
+    const interface_settings& old = removed.settings();
+    return is_sip(removed.protocol()) && old.registers() && removed.sig_.is_shared() &&
+           !first_interface(interfaces_, [&](const gk_interface& other) {
+               return is_in_the_way(old, other.settings());
+           });
+}
+
 void gk_interface_table::listener_closed(gk_interface& interface, serial* listener) {
     serial_ptr<call>& which =
         listener == interface.listen_ ? interface.listen_ : interface.cei_listen_;
@@ -130,7 +147,7 @@ void gk_interface_table::listener_closed(gk_interface& interface, serial* listen
         return;
     interface.cei_facilities_.reset();
     clear_alarm(interface);
-    if (std::exchange(interface.owns_sig_, false) && interface.sig_)
+    if (std::exchange(interface.owns_sig_, false) && interface.sig_ && !stays_registered(interface))
         gk_.send(*interface.sig_.get(), ras_event_unregister{"RELAY IF deleted"});
     else
         remove_closed(interface);

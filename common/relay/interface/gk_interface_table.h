@@ -82,6 +82,7 @@ private:
     serial_ptr<call> listen(gk_interface& interface, uint32_t options, const char* name,
                             bool trace = false);
     gk_interface* find_signaling(const serial* sender) const;
+    bool stays_registered(const gk_interface& removed) const;
     void remove_closed(const gk_interface& removed);
     void raise_alarm(gk_interface& interface, uint32_t code, const char* message,
                      packet details = {});

@@ -91,20 +91,16 @@ std::optional<vars_record> gk_interface_table::read_password(gk_interface& inter
     return password;
 }
 
-static bool registers(const interface_settings& wanted) {
-    return wanted.type == voip_type::reg_endpoint || wanted.type == voip_type::reg_gateway;
-}
-
 // True for changes that a running signaling can't apply: SIP can't return to the default proxy,
 // port or domain, and stays registered at the default proxy's alternative. Registrations read some
 // settings only at their start.
 static bool needs_new_signaling(voip_protocol protocol, const interface_settings& before,
                                 const interface_settings& wanted) {
     if (!is_sip(protocol))
-        return registers(wanted) && before.remote_port != wanted.remote_port;
+        return wanted.registers() && before.remote_port != wanted.remote_port;
     return (before.proxy && !wanted.proxy) || (before.local_domain && !wanted.local_domain) ||
            (before.port && !wanted.port) ||
-           (registers(wanted) &&
+           (wanted.registers() &&
             ((before.reg_ttl && !wanted.reg_ttl) || before.stun_srv != wanted.stun_srv ||
              (!before.proxy && wanted.proxy && !ip_addr_is_any(wanted.alt_gk))));
 }
@@ -128,7 +124,7 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
         .voip_type = wanted.type,
         .gk_id = wanted.gk_id,
         .alt_gk = wanted.alt_gk,
-        .alias = registers(wanted) || wanted.kind == interface_kind::sip
+        .alias = wanted.registers() || wanted.kind == interface_kind::sip
                      ? registration_aliases(wanted, alias_id)
                      : packet(),
         .authorization_name = wanted.auth_name,
@@ -152,7 +148,7 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
     old->owns_sig_ = false;
     interface.sig_ = old->sig_;
     interface.alarm_ = std::exchange(old->alarm_, 0);
-    if (registers(wanted))
+    if (wanted.registers())
         interface.static_reg_ = std::move(old->static_reg_);
     return true;
 }

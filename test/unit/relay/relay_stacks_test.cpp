@@ -199,6 +199,49 @@ TEST(relay_stacks, a_trunk_that_changes_during_a_call_takes_new_ones) {
     }
 }
 
+// The server is another gateway. It ends the calls of a device that logs out, and admits only one
+// registration of each number.
+TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
+    const struct {
+        const char *before, *after, *number;
+        bool call_survives;
+    } cases[] = {{"/alias 20", "/alias 21", "21", true},
+                 {"/alias 20 /port 5070", "/alias 21 /port 5070", "21", false},
+                 {"/alias 20", "/alias 20 /port 5070", "20", false}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.after);
+        gateway_rig rig;
+        started_relay server({"gateway GW1 - /prot SIP /type ep /alias 20,21",
+                              "gateway GW2 - /prot SIP /addr 192.0.2.3 /port 5060",
+                              "route RT0 /from GW1 /to GW2 ->", "route RT1 /from GW2 /to GW1 ->"},
+                             {.voip = "FIRST", .dns = "FIRST_DNS", .name = "SERVER"});
+        const auto lines_with = [](const char* account) -> std::vector<std::string> {
+            return {lib_string("gateway GW1 - /prot SIP /type gk-ep /addr 192.0.2.4 %s", account),
+                    "gateway GW2 - /prot SIP /addr 192.0.2.5 /port 5064",
+                    "route RT0 /from GW2 /to GW1 ->", "route RT1 /from GW1 /to GW2 ->"};
+        };
+        rig.start(lines_with(each.before));
+        h323_line& inside = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        h323_line& outside = rig.phone.add_line({.addr = ip_addr::v4(192, 0, 2, 4), .port = 5060});
+        app_call& caller = outside.dial(offer_to("20"));
+        app_call& callee = inside.accept();
+        callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        std::ignore = caller.received();
+
+        rig.relay->update(lines_with(each.after));
+        run_for(300 * ticks_per_second);
+        EXPECT_EQ(caller.received_until_release() == "", each.call_survives);
+        std::ignore = inside.listener.received();
+        outside.dial(offer_to(each.number));
+        EXPECT_EQ(inside.listener.received(), "SIG_SETUP");
+
+        callee.send(sig_event_rel{});
+        run_for(ticks_per_second);
+        const std::string registered = server.command("regs");
+        EXPECT_EQ(registered.find(" Up "), registered.rfind(" Up ")) << registered;
+    }
+}
+
 TEST(relay_stacks, an_h323_trunk_moves_to_another_port_of_its_server) {
     h323_rig rig;
     memory_peer other(rig.a.tcp);
