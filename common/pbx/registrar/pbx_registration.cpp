@@ -5,6 +5,7 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_identity.h"
 #include "common/protocol/soap/soap_appl.h"
 
 namespace tarv_os {
@@ -18,6 +19,14 @@ pbx_registration::pbx_registration(context_t reference, registration_origin from
 void pbx_registration::refresh(pbx_user& user, registered_endpoint endpoint) {
     user_ = &user;
     endpoint_ = std::move(endpoint);
+}
+
+bool pbx_registration::has_device() const {
+    return endpoint_.hw.empty() || user_->identity().find_device(endpoint_.hw);
+}
+
+bool pbx_registration::user_talks() const {
+    return user_->kind() == user_kind::user && user_->talks_at(reference_);
 }
 
 void pbx_registration::send(event e) const {

@@ -70,12 +70,20 @@ public:
     const packet& aliases() const { return aliases_; } // those confirmed to the endpoint
     void set_aliases(packet aliases) { aliases_ = std::move(aliases); }
 
+    bool has_device() const; // false if the user's device was deleted or has a new id
+    bool user_talks() const; // false for a gateway, which may always have calls
+    // A phone that is no longer admitted while its user talks may only finish that call.
+    bool takes_new_calls() const { return takes_new_calls_; }
+    void set_takes_new_calls(bool on) { takes_new_calls_ = on; }
+
     // A phone that must register again, here or at another PBX, does so after its calls.
     bool has_calls() const { return calls_; }
     void verify_after_calls() { verify_after_calls_ = true; }
     void call_began() { ++calls_; }
     // True if the phone must register again now.
-    bool call_ended() { return !--calls_ && std::exchange(verify_after_calls_, false); }
+    bool call_ended() {
+        return (!--calls_ || !takes_new_calls_) && std::exchange(verify_after_calls_, false);
+    }
 
 private:
     const context_t reference_;
@@ -87,6 +95,7 @@ private:
     packet aliases_;
     unsigned calls_ = 0;
     bool verify_after_calls_ = false;
+    bool takes_new_calls_ = true;
     std::optional<std::string> proved_password_; // none if the endpoint was never authenticated
     serial_ref awaiting_;
 };

@@ -192,8 +192,11 @@ void registrar::follow_devices(pbx_user& user) {
         return !own.is_line() && !(is_local && own.registration());
     });
     for (pbx_registration* registration : user.registrations().all()) {
-        const std::string& hw = registration->endpoint().hw;
-        if (!registration->retired() && !hw.empty() && !identity.find_device(hw))
+        if (registration->retired() || registration->has_device())
+            continue;
+        if (registration->user_talks())
+            registration->verify_after_calls();
+        else
             release(*registration);
     }
     for (const device_record& device : std::vector(identity.devices()))

@@ -73,6 +73,17 @@ static void confirm(const ras_event_registration& e, voip_interface& interface,
                                                       .verify = e.verify});
 }
 
+// A stack forgets the calls of an endpoint that must register again under another name, with
+// another password or at another PBX, so the endpoint does this after its calls. But a gateway may
+// always have calls, so it must do this at once.
+static bool stays_for_calls(const pbx_registration& known, const admission& found,
+                            const access_lists& access) {
+    if (!ip_addr_is_any(found.elsewhere))
+        return known.has_calls() && known.user().kind() == user_kind::user;
+    const registered_endpoint& endpoint = known.endpoint();
+    return known.user_talks() && access.admits(endpoint.addr, endpoint.authenticated);
+}
+
 // Repeats the admission: there may have been no discovery, or its result may be outdated.
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
@@ -84,14 +95,14 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     }
     const bool authenticated =
         proves_user(pbx_, e, found) && (!known || proof_still_holds(*known, found));
-    const bool admitted = found.user && interface.sig() && (known || !e.verify) &&
+    const access_lists& access = pbx_.store().admin().access;
+    const bool admitted = found.user && interface.sig() &&
+                          (known ? known->has_device() : !e.verify) &&
                           (found.password.empty() || authenticated || e.addr == in_the_device) &&
-                          pbx_.store().admin().access.admits(e.addr, authenticated);
-    // A stack forgets the calls of an endpoint that must register again under another name or at
-    // another PBX, so the endpoint does this after its calls. But a gateway may always have calls,
-    // so it moves to another PBX at once.
-    if (!ip_addr_is_any(found.elsewhere) && known && known->has_calls() &&
-        known->user().kind() == user_kind::user) {
+                          access.admits(e.addr, authenticated);
+    if (known)
+        known->set_takes_new_calls(admitted || !ip_addr_is_any(found.elsewhere));
+    if (!admitted && known && stays_for_calls(*known, found, access)) {
         known->verify_after_calls();
         return confirm(e, interface, *known);
     }

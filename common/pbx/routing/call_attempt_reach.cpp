@@ -252,7 +252,8 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
 bool call_attempt::ring_endpoints(pbx_user& user, const routed_setup& routed) {
     bool rings = false;
     for (const pbx_registration* endpoint : user.registrations().all()) {
-        if (endpoint->retired() || (rings && user.kind() == user_kind::gateway))
+        if (endpoint->retired() || !endpoint->takes_new_calls() ||
+            (rings && user.kind() == user_kind::gateway))
             continue;
         rings |= place(*endpoint, user, routed.clone());
     }

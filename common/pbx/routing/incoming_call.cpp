@@ -84,7 +84,7 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
     const auto refuse = [&](uint8_t cause) {
         pbx_.own_serial().send(listener, sig_event_accept{.cause = cause_ie::of(cause)});
     };
-    if (!caller || caller->user().ending())
+    if (!caller || caller->user().ending() || !caller->takes_new_calls())
         return refuse(cause_call_rejected);
     pbx_connector* leg = pbx_connector::create(pbx_, std::move(sig), setup, "PBX-IN");
     if (!leg)

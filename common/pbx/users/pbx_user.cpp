@@ -222,6 +222,13 @@ void pbx_user::release_calls(context_t registration) {
     });
 }
 
+bool pbx_user::talks_at(context_t registration) const {
+    return std::ranges::any_of(calls().legs(), [&](pbx_connector_api* leg) {
+        return leg->owner().registration() == registration && leg->marks().has_media &&
+               leg->state().is(call_state::connected);
+    });
+}
+
 user_table::key_list pbx_user::end() {
     ending_ = true;
     if (pseudo())

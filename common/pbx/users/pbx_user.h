@@ -109,6 +109,7 @@ public:
     enum class with_registrations : bool { no, yes };
     void release(with_registrations what);      // releases the user's calls
     void release_calls(context_t registration); // only those of this phone
+    bool talks_at(context_t registration) const;
     // Called by the user_table; returns the keys for which other users wait.
     user_table::key_list end();
 

@@ -266,7 +266,7 @@ TEST(pbx_registrar, ends_the_calls_of_a_phone_that_it_turns_away) {
     at_cell->answer();
 
     const fake_call_ptr of_tablet = tablet.dial("20");
-    rig.put_user("anna", "10", {rig.with_password("new")});
+    rig.put_entry("_ADMIN_", {{"pbx", "<access><net addr='10.0.0.0' mask='255.0.0.0'/></access>"}});
     EXPECT_EQ(register_phone("anna", cell.reference).reference, 0u);
     EXPECT_TRUE(at_cell->is_over());
     EXPECT_FALSE(of_tablet->is_over());

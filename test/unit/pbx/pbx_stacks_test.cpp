@@ -129,6 +129,36 @@ TEST_F(pbx_stacks, a_new_number_ends_no_call) {
     }
 }
 
+TEST_F(pbx_stacks, a_phone_with_an_old_password_or_name_only_finishes_its_call) {
+    h323_line& bob = add_phone("bob", "20");
+    const auto is_over = [](app_call& call) {
+        return str::contains(call.received_until_release(), "SIG_REL");
+    };
+    for (voip_provider* stack : {&a.provider(), &provider_in(*sip_of_phones)})
+        for (const char* change : {"h323='annabel' pwd='old'", "h323='anna' pwd='new'"}) {
+            SCOPED_TRACE(std::string(stack->name()) + " " + change);
+            put_anna("add", "pwd='old'");
+            h323_line anna(*stack, account(*stack, "anna", "old"));
+            anna.listen();
+            run_for(2 * ticks_per_second);
+            app_call& out = anna.dial(pbx_phone::setup_to("20"));
+            app_call& in = answer_at(bob);
+            admin.command(lib_string("<modify><user cn='Anna' e164='10' %s/></modify>", change));
+            run_for(60 * ticks_per_second);
+            EXPECT_FALSE(is_over(out));
+            EXPECT_EQ(phones_of_anna(), 1u);
+            EXPECT_TRUE(is_over(anna.dial(pbx_phone::setup_to("20"))));
+            EXPECT_TRUE(is_over(bob.dial(pbx_phone::setup_to("10"))));
+
+            in.send(sig_event_rel{});
+            run_for(ticks_per_second);
+            EXPECT_EQ(phones_of_anna(), 0u);
+            anna.close();
+            admin.command("<del><user cn='Anna'/></del>");
+            run_for(60 * ticks_per_second); // SIP blocks a refused sender for a while
+        }
+}
+
 // H.323 sends the request only after the first answer to the SETUP.
 TEST_F(pbx_stacks, an_outside_line_is_asked_to_divert_a_call) {
     box.put_user("line", "0", {"<pseudo type='trunk' reroute='1'/>"});
