@@ -242,6 +242,28 @@ TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
     }
 }
 
+// Phones always register at the default port.
+TEST(relay_stacks, a_sip_phone_is_called_after_its_interface_has_got_another_port) {
+    gateway_rig rig;
+    const std::string phones = "gateway GW1 - /prot SIP /type ep /alias 20",
+                      line = "gateway GW2 - /prot SIP /addr 192.0.2.5 /port 5060",
+                      route = "route RT0 /from GW2 /to GW1 ->";
+    rig.start({phones, line, route});
+    h323_line& outside = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    h323_line& phone = rig.phone.add_line({.addr = gateway_addr,
+                                           .voip_type = voip_type::reg_endpoint,
+                                           .alias = h323_aliases("", "20")});
+    rig.relay->update({phones + " /port 5070", line, route});
+    run_for(2 * ticks_per_second);
+    app_call& caller = outside.dial(offer_to("20"));
+    ASSERT_EQ(phone.listener.received(), "SIG_SETUP");
+    app_call& callee = phone.accept();
+    callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
+    callee.send(sig_event_rel{});
+    EXPECT_TRUE(caller.received_until_release().ends_with("SIG_REL"));
+}
+
 TEST(relay_stacks, an_h323_trunk_moves_to_another_port_of_its_server) {
     h323_rig rig;
     memory_peer other(rig.a.tcp);

@@ -47,7 +47,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     case sip_voip_type::enum_gateway:
         return find_direct_endpoint();
     case sip_voip_type::registrar:
-        if (sip_client* phone = sig_app.port()->endpoints.find_registered(reference, &sig_app)) {
+        if (sip_client* phone = call_.provider.find_phone(reference, sig_app)) {
             call_.note_function("get_client", "Call to SIP client that's registered here ...");
             kind_ = sip_route_kind::registered_client;
             return phone;

@@ -284,6 +284,13 @@ sip_port& sip::get_port(const sip_transport_config& config) {
     return ports_.put_tail(std::make_unique<sip_port>(*this, config));
 }
 
+sip_client* sip::find_phone(context_t handle, const sip_signaling& at) const {
+    for (const sip_port& port : ports_)
+        if (!port.registrars.empty())
+            return port.endpoints.find_registered(handle, &at);
+    return nullptr;
+}
+
 void sip::retire_transport(sip_transport& closing) {
     if (std::unique_ptr<sip_port> port = ports_.remove(static_cast<sip_port&>(closing)))
         retired_ports_.put_tail(std::move(port));

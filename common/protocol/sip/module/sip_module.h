@@ -54,6 +54,7 @@ public:
     sip_port& get_port(const sip_transport_config& config) override;
     const owning_list<sip_port>& ports() const { return ports_; }
     sip_signaling* find_signaling(const serial* candidate) const override;
+    sip_client* find_phone(context_t handle, const sip_signaling& at) const override;
 
 private:
     using child_list = std::list<std::unique_ptr<serial>>;

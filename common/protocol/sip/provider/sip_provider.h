@@ -50,6 +50,9 @@ public:
     virtual sip_port& get_port(const sip_transport_config& config) = 0;
     // These functions return null if `candidate` isn't an object of this provider.
     virtual sip_signaling* find_signaling(const serial* candidate) const = 0;
+    // Finds a phone that the call layer has assigned to the interface. Phones register only at the
+    // default port, even if the interface has another one.
+    virtual sip_client* find_phone(context_t handle, const sip_signaling& at) const = 0;
     sip_call* find_call(uint32_t call_number) const;
     void add_call(uint32_t call_number, sip_call& made) { calls_by_number_[call_number] = &made; }
     void remove_call(uint32_t call_number) { calls_by_number_.erase(call_number); }
