@@ -98,8 +98,11 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
     if (unpause_.done && !local_.read(user.channels).coders.empty()) {
         local_.set_own(user.channels); // used as soon as the old media have closed
-        if (session_.where() == phase::paused && user.command == proposal)
+        if (session_.where() == phase::paused && user.command == proposal) {
+            if (std::exchange(unpause_.started, false)) // the other channel still waits for this
+                send_bound(describe_media());
             call_.deliver(sig_event_channels{{.command = close}});
+        }
         return true;
     }
     const media_stream& running = session_.media.selected().audio;
@@ -214,14 +217,8 @@ void h323_channel::open_anew(const packet& offer) {
 }
 
 void h323_channel::pause_progress() {
-    if (local_.mode() != media_mode::start || !(unpause_.started || unpause_.done))
-        return;
-    // While the peer holds, the other leg gets its description at once: a SIP phone there can
-    // change its media only afterwards.
-    if (session_.where() == phase::paused && local_.own().type == channels_type::remote &&
-        std::exchange(unpause_.started, false))
-        send_bound(describe_media());
-    if (!(session_.is_down() || lacks_h245()))
+    if (local_.mode() != media_mode::start || !(unpause_.started || unpause_.done) ||
+        !(session_.is_down() || lacks_h245()))
         return;
     if (!media_close())
         return; // media_closed() will call this again

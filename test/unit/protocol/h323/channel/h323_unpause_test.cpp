@@ -234,8 +234,11 @@ TEST(h323_unpause, a_sip_phone_may_offer_media_while_the_h323_phone_holds) {
         box.call(move::transit);
         box.anna.tell(channel_event_pause{});
         serial_queue_run();
-        box.in.heard.forget();
         box.move_media(move::remote_late);
+        box.in.heard.forget();
+        box.in.order(leg::channels_facility, {descriptor_of(channels_type::remote, {coder::g711a}),
+                                              channels_command::proposal});
+        serial_queue_run();
         EXPECT_EQ(box.in.heard.last<sig_event_channels>().media.command, channels_command::close);
         box.anna.tell(channel_event_unpause_done{.channels = box.rig.own_media()});
         serial_queue_run();
