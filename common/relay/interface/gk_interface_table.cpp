@@ -135,6 +135,16 @@ bool gk_interface_table::stays_registered(const gk_interface& removed) const {
            });
 }
 
+// Logs out removed interfaces whose account or port a new interface needs.
+void gk_interface_table::end_former_registrations(const interface_settings& wanted) {
+    std::erase_if(former_, [&](const former_registration& old) {
+        const bool ends = old.sig && is_in_the_way(old.settings, wanted);
+        if (ends)
+            gk_.send(*old.sig.get(), ras_event_unregister{"RELAY IF deleted"});
+        return ends || !old.sig;
+    });
+}
+
 void gk_interface_table::listener_closed(gk_interface& interface, serial* listener) {
     serial_ptr<call>& which =
         listener == interface.listen_ ? interface.listen_ : interface.cei_listen_;
@@ -147,10 +157,12 @@ void gk_interface_table::listener_closed(gk_interface& interface, serial* listen
         return;
     interface.cei_facilities_.reset();
     clear_alarm(interface);
-    if (std::exchange(interface.owns_sig_, false) && interface.sig_ && !stays_registered(interface))
-        gk_.send(*interface.sig_.get(), ras_event_unregister{"RELAY IF deleted"});
-    else
-        remove_closed(interface);
+    if (std::exchange(interface.owns_sig_, false) && interface.sig_) {
+        if (!stays_registered(interface))
+            return gk_.send(*interface.sig_.get(), ras_event_unregister{"RELAY IF deleted"});
+        former_.push_back({std::move(interface.settings_), interface.sig_.get()});
+    }
+    remove_closed(interface);
 }
 
 void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, serial* sender) {

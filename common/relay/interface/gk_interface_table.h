@@ -67,6 +67,11 @@ private:
         serial_ptr<voip_provider> provider;
         serial_ref gatekeeper;
     };
+    // The signaling of a removed interface that stays registered until its calls have ended.
+    struct former_registration {
+        interface_settings settings;
+        serial_ptr<signaling> sig;
+    };
 
     voip_provider* provider_for(voip_protocol protocol) const;
     gk_interface* make(interface_settings settings);
@@ -83,6 +88,7 @@ private:
                             bool trace = false);
     gk_interface* find_signaling(const serial* sender) const;
     bool stays_registered(const gk_interface& removed) const;
+    void end_former_registrations(const interface_settings& wanted);
     void remove_closed(const gk_interface& removed);
     void raise_alarm(gk_interface& interface, uint32_t code, const char* message,
                      packet details = {});
@@ -96,6 +102,7 @@ private:
     std::vector<std::shared_ptr<gk_interface>> interfaces_; // sorted by slot
     // Interfaces whose signaling is still closing.
     std::vector<std::shared_ptr<gk_interface>> removed_;
+    std::vector<former_registration> former_;
 };
 
 } // namespace tarv_os

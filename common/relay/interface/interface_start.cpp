@@ -116,6 +116,7 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
     if (old && (old->provider() != provider ||
                 needs_new_signaling(interface.protocol(), old->settings(), wanted)))
         old = nullptr;
+    end_former_registrations(wanted);
     signaling* const made = provider->create_voip_signaling({
         .existing = old ? old->sig_.get() : nullptr,
         .addr = wanted.has_addr ? wanted.addr : ip_addr::v4(0, 0, 0, 0),

@@ -203,13 +203,17 @@ TEST(relay_stacks, a_trunk_that_changes_during_a_call_takes_new_ones) {
 // registration of each number.
 TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
     const struct {
-        const char *before, *after, *number;
+        const char* before;
+        std::vector<const char*> changes;
+        const char* number;
         bool call_survives;
-    } cases[] = {{"/alias 20", "/alias 21", "21", true},
-                 {"/alias 20 /port 5070", "/alias 21 /port 5070", "21", false},
-                 {"/alias 20", "/alias 20 /port 5070", "20", false}};
+    } cases[] = {{"/alias 20", {"/alias 21"}, "21", true},
+                 {"/alias 20 /port 5070", {"/alias 21 /port 5070"}, "21", false},
+                 {"/alias 20", {"/alias 20 /port 5070"}, "20", false},
+                 {"/alias 20", {"/alias 21", "/alias 20"}, "20", false},
+                 {"/alias 20 /port 5070", {"/alias 21", "/alias 21 /port 5070"}, "21", false}};
     for (const auto& each : cases) {
-        SCOPED_TRACE(each.after);
+        SCOPED_TRACE(testing::PrintToString(each.changes));
         gateway_rig rig;
         started_relay server({"gateway GW1 - /prot SIP /type ep /alias 20,21",
                               "gateway GW2 - /prot SIP /addr 192.0.2.3 /port 5060",
@@ -228,8 +232,10 @@ TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
         callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
         std::ignore = caller.received();
 
-        rig.relay->update(lines_with(each.after));
-        run_for(300 * ticks_per_second);
+        for (const char* change : each.changes) {
+            rig.relay->update(lines_with(change));
+            run_for(300 * ticks_per_second);
+        }
         EXPECT_EQ(caller.received_until_release() == "", each.call_survives);
         std::ignore = inside.listener.received();
         outside.dial(offer_to(each.number));
