@@ -6,6 +6,7 @@
 namespace tarv_os {
 
 class pbx_connector_api;
+class pbx_user;
 
 // Called after the intercepts have passed the event, and the call state is updated.
 void pass_received(pbx_connector_api& leg, event& e);

@@ -1,4 +1,5 @@
 // Errors reported by test objects that run a single algorithm, such as "test_json".
+#include "common/lib/str.h"
 #include "test/unit/script_run.h"
 
 using namespace tarv_os;
