@@ -35,7 +35,7 @@ private:
 
 class pbx_receivers {
 public:
-    ~pbx_receivers(); // a receiver that waits to be deleted may outlive it
+    ~pbx_receivers(); // detaches receivers that still wait to be deleted
 
     context_t add(pbx_receiver& receiver);
     void remove(context_t context) { by_context_.erase(context); }

@@ -8,8 +8,8 @@ namespace tarv_os {
 
 namespace {
 
-// Tells the channel that its loan has ended. Arrives right after the owner has received
-// CHANNEL_MEDIA_UNBIND_COMPLETE.
+// A channel that was lent (see media_channel::bind) sends this to itself when it returns. Arrives
+// right after the owner has received CHANNEL_MEDIA_UNBIND_COMPLETE.
 struct rtp_event_returned {
     static constexpr event_type type{0x8ff};
 };
@@ -57,7 +57,7 @@ void rtp_channel::start(media_user& maker, serial* resolver) {
     if (!setting)
         setting = ask(*module_.get(), channel_event_media_get_stun{}).server;
     const stun_servers stun = stun_servers::parse(setting);
-    if (!stun.host_name || resolver)
+    if (!stun.host_name || resolver) // a server given by name needs a resolver
         ice_.settings.servers = stun.servers;
     resolving_ = stun.host_name && resolver;
     if (resolving_)

@@ -32,7 +32,7 @@ enum class registration_origin : uint8_t {
     outgoing, // the PBX has registered at another system; also for `_CONF_`
 };
 
-// Owned by the registrar. It may end with any event, so keep its reference, not a pointer.
+// Owned by the registrar. It may end with any event, so keep reference(), not a pointer.
 class pbx_registration final : public retirable {
 public:
     MEM_CLASS(pbx_registration, "pbx_registration")

@@ -141,7 +141,8 @@ void handle_setup(pbx_connector_api& leg, sig_event_setup& setup) {
     if (claims_rights_of_user(leg))
         return leg.release(cause_ie::of(cause_call_rejected));
     store_parties(leg, setup);
-    // A phone without a user may only dial what the filter "unknown" allows.
+    // A phone that belongs to no user has the catch-all object as its user. It may only dial, and
+    // only what the filter "unknown" allows.
     if (leg.user() != leg.pbx().users().find(built_in::unknown) &&
         (take_over_call(leg) || handle_feature_request(leg, leg.setup().facilities) ||
          handle_service_call(leg.pbx(), leg, setup, leg.setup().facilities)))

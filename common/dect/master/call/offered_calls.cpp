@@ -135,7 +135,8 @@ void offered_calls::call_pbx(offered& call) {
     connect(call, *to);
 }
 
-// Selects the trunk for a call to the PBX. Returns false if no trunk is up.
+// Addresses the call over the endpoint's trunk, even if that is down. Returns false if the endpoint
+// has no trunk.
 bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup) {
     const running_trunk* trunk = master_.trunks.at(endpoint.pbx().stack());
     if ((!trunk || !trunk->is_healthy()) && master_.options.pbx_kind() == pbx_type::zuk)

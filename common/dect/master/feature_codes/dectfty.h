@@ -87,7 +87,7 @@ private:
 
     // Each is switched by a letter in the argument LETTERS of the first command line.
     struct {
-        bool converts_mwi = false;    // letter A: "mwi" replaces the other message-waiting options
+        bool converts_mwi = false;    // letter A: only the older option "mwi" counts
         bool display = false;         // letter D
         bool only_logout = false;     // letter L
         bool restart_for_mwi = false; // letter M

@@ -124,7 +124,7 @@ void master_endpoints::replace(const dectendpoint& handset) {
     }
 
     while (dectmaster_ep_monitor* monitor = old->monitors().first()) {
-        now->add(*monitor);
+        now->add(*monitor); // the monitor leaves the old endpoint
         monitor->endpoint_changed(now);
     }
     start(*now);

@@ -37,7 +37,7 @@ void air_activation::master_up(const packet& alias) {
 
 void air_activation::master_down() {
     // The loss of an additional master isn't reported, since it doesn't affect the primary master's
-    // handsets. A master that can't be reached would be reported again and again.
+    // handsets. Any other loss is reported once, not at each failed attempt to register again.
     const dectradio_reg* const primary = parts_.masters.primary();
     const bool serves =
         !parts_.radio.knows_all_handsets() && primary && primary->link().registered();

@@ -146,7 +146,7 @@ packet settings_page::submit(const users_page_request& request) {
     database_.system.set(wanted);
     if (!password.wanted.empty())
         error_ = set_password(password.wanted);
-    return {};
+    return {}; // mod_form() sends the page when the options are stored
 }
 
 } // namespace tarv_os

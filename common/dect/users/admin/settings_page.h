@@ -11,7 +11,8 @@ public:
         : database_(database), options_(options) {}
 
     packet show(arguments words) const;
-    packet submit(const users_page_request& request); // an invalid form changes nothing
+    // If the password and its repetition differ, only the password stays as it was.
+    packet submit(const users_page_request& request);
 
     bool needs_reset() const { return needs_reset_; } // submitted changes need a reset
 

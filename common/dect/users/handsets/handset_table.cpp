@@ -245,7 +245,8 @@ bool handset_table::unassign_handset(std::string_view ipei) {
     if (!user || (user->repsrc == "ad" && database_.replication.is_ipei_local()))
         return false;
 
-    // A hot-desk user is removed along with the handset.
+    // A hot-desk user exists only while logged in, so the user's entry is removed. The handset
+    // stays.
     const uint16_t changes = lost_user | (handset->fc ? handset_change::fc : 0);
     const auto ended = remember_release(*handset);
     const guid id = user->guid;

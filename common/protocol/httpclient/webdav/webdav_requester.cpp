@@ -88,7 +88,7 @@ void webdav_requester::recv_data(url_context context, packet data) {
         traces.own("%s::recv_data(0x%X) data=0x%X len=%u%s ...", class_name, context, bool(data),
                    data.length(), step());
     if (!is_current(context)) {
-        if (data) // otherwise the connection would stay open and miss that the server closes
+        if (data) // keep reading, to notice when the server closes the connection
             client_->recv_next(context);
         return;
     }

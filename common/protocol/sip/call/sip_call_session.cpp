@@ -25,7 +25,8 @@ void sip_call::refresh_session() {
         if (!requests.has(sip_purpose::refresh))
             requests.add(sip_purpose::refresh, send_update());
     } else if (!invites.any_open()) {
-        // A call layer that has connected the call without media may never make its offer.
+        // The call layer may never make the offer that it owes, if it has connected the call
+        // without media. So the refresh doesn't wait for it.
         if (exchange.is(sip_exchange::app_must_offer) && !answer_deadline.is_due())
             exchange.accept(sip_exchange_event::exchange_ends);
         if (exchange.is_idle())

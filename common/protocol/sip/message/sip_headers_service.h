@@ -43,7 +43,7 @@ struct SIP_Call_Info : sip_header_in<sip_header::call_info> {
     explicit SIP_Call_Info(const SIPMessage& message, size_t n = 0);
     std::string encode() const override;
 
-    // The first eight parts: the URI, followed by complete parameters.
+    // The URI, then each parameter as written, such as "purpose=icon". At most eight parts.
     std::vector<std::string> parts;
 };
 

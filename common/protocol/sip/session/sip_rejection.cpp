@@ -84,8 +84,9 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
 
 // ---- Re-INVITEs
 
-// Returns an answer that leaves the session as it was. The other side keeps its audio if its offer
-// of T.38 is answered with audio. But an answer in another codec than those offered ends its call.
+// Returns an answer that leaves the session as it was: the current codec, if the other side has
+// offered it, or has offered T.38. Otherwise the first codec offered, at the current address: an
+// answer in a codec that wasn't offered would end the other side's call.
 static coder_entry unchanged_answer(const sip_call& call) {
     const coder_entry current = sip_current_coder(call);
     const std::vector<coder_entry>& offered = call.media.app().record.coders;

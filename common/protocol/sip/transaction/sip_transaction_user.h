@@ -18,7 +18,7 @@ class sip_tas_invite;
 // The list element links the owner into the list of endpoints or interfaces of its port.
 class sip_transaction_user : public list_element {
 public:
-    // After the owner is destroyed, its transactions continue as after sip_transport::forget_user.
+    // The owner's transactions go on without it, as sip_transaction_table::forget_user() says.
     virtual ~sip_transaction_user();
 
     // ---- Requests. Each must get a final response, now or later.

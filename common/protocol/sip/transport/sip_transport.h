@@ -83,7 +83,7 @@ public:
     // ---- Transactions
 
     sip_transaction_table& transactions() const { return *transactions_; }
-    void forget_user(sip_transaction_user& owner); // must be called before the owner is destroyed
+    void forget_user(sip_transaction_user& owner); // the owner's destructor does the same
     void dump(packet* into) const;                 // writes to the debug output if `into` is null
 
     // ---- Sending: true when the message has left, or waits for its connection
