@@ -3,7 +3,6 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/joining.h"
@@ -254,7 +253,7 @@ bool call_attempt::add_digits(sig_event_info& info) {
         return false;
     }
 
-    if (!pbx_.filters().allows(filter_at(caller(), *caller().user()), dialled_)) {
+    if (!may_dial(*caller().user(), filter_at(caller(), *caller().user()), dialled_)) {
         const cause_ie barred = cause_ie::of(cause_outgoing_calls_barred);
         release_peers(caller(), {.cause = barred});
         caller().release(barred);

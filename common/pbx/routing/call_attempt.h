@@ -16,6 +16,8 @@ class pbx_fork;
 bool is_busy(const pbx_user& user);
 // Name of the number filter for the user's calls on that leg; empty if there is none.
 std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user);
+// Whether that filter lets the user dial the number, which may still be incomplete.
+bool may_dial(const pbx_user& user, std::string_view filter, const party_number& number);
 
 // An intercept on the calling leg that ends when the call is answered. It outlasts a refusal, so
 // that another intercept may still send the call elsewhere.

@@ -31,6 +31,22 @@ std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user) {
     return filter && !(device && device->no_filter) ? *filter : std::string_view();
 }
 
+// A number can lead to another node and back: "7000900" may reach the same party as "00900". So the
+// filter also checks the direct number.
+bool may_dial(const pbx_user& user, std::string_view filter, const party_number& number) {
+    const filter_table& filters = user.pbx().filters();
+    if (filter.empty())
+        return true;
+    if (!filters.allows(filter, number))
+        return false;
+    const pbx_destination reached = dialled_by(user, number);
+    if (!reached)
+        return true;
+    party_number direct = user_seen_by(*reached.object, &user).number;
+    direct.append(reached.rest);
+    return direct.digit_count() >= number.digit_count() || filters.allows(filter, direct);
+}
+
 static std::string_view diversion_filter(const pbx_user& user) {
     const std::optional<std::string>& filter = user.settings().cd_filter;
     return filter ? *filter : std::string_view();
@@ -45,8 +61,8 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
         return route_result::refused(cause_invalid_number);
 
     const pbx_destination found = dialled_by(by, setup.cdpn, setup.dest_email);
-    if (!pbx_.filters().allows(filter, found && by_name ? user_seen_by(*found.object, &by).number
-                                                        : setup.cdpn))
+    if (!may_dial(by, filter,
+                  found && by_name ? user_seen_by(*found.object, &by).number : setup.cdpn))
         return route_result::refused(cause_outgoing_calls_barred);
     if (!found) {
         const bool incomplete = found.result == pbx_destination::outcome::incomplete;
@@ -180,7 +196,7 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
     const pbx_user* trunk = line.user();
     if (!trunk || !trunk->pseudo() || line.state().was_connected() ||
         dialled_by(by, target.number, target.name).object != trunk ||
-        !line.pbx().filters().allows(diversion_filter(by), target.number))
+        !may_dial(by, diversion_filter(by), target.number))
         return false;
     party_number called = line.pbx().numbers().redialled(target.number, by.node(), trunk->node());
     party_number diverting = user_seen_by(by, trunk).number;
