@@ -8,6 +8,7 @@
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/voip/ph_event.h"
 
@@ -223,7 +224,8 @@ void mobility_control::on_digit(char digit) {
     } else if (admit_number(line)) {
         for (pbx_connector_api* called_leg : line.links().called_legs()) {
             called_leg->parties().own.number.append(dialled);
-            called_leg->xmit(info.clone());
+            if (may_dial_on(line, *called_leg))
+                called_leg->xmit(info.clone());
         }
     }
 }
@@ -253,6 +255,17 @@ bool mobility_control::admit_number(const pbx_mobility_local& line) {
         return true;
     phone_.release(cause_ie::of(cause_outgoing_calls_barred));
     return false;
+}
+
+// The number of an outside line's leg has all digits that go out. The mobile's user may have
+// dialled a name, or a user who diverts calls to the line.
+bool mobility_control::may_dial_on(const pbx_mobility_local& line,
+                                   const pbx_connector_api& called_leg) const {
+    const pbx_user* user = called_leg.user();
+    return !user || user->kind() != user_kind::gateway ||
+           owner_.pbx().filters().allows(
+               filter_at(line, owner_),
+               number_seen_by(called_leg, called_leg.parties().own.number, &owner_));
 }
 
 void mobility_control::dial() {

@@ -72,6 +72,7 @@ private:
     void transfer_held();
     void dial_in(uint32_t ticks);
     bool admit_number(const pbx_mobility_local& line);
+    bool may_dial_on(const pbx_mobility_local& line, const pbx_connector_api& called_leg) const;
 
     pbx_user& owner_;
     const uint32_t alive_timeout_;

@@ -410,6 +410,20 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     EXPECT_FALSE(anna->is_over());
 }
 
+TEST(pbx_mobility, a_line_reached_by_a_diversion_gets_no_barred_digits) {
+    for (const bool barred : {true, false}) {
+        mobile_office rig("", "", "<user filter='local'/>");
+        rig.define_filter();
+        rig.put_user("anna", "10", {"<cd type='cfu'><ep e164='0'/></cd>"});
+        const fake_call_ptr mobile = rig.call_in("810");
+        EXPECT_EQ(rig.tone(), "dialling");
+        run_for(25);
+        const fake_call_ptr outside = rig.line.call();
+        rig.press(mobile, barred ? "0" : "5");
+        EXPECT_NE(str::contains(outside->received(), "SIG_INFO"), barred);
+    }
+}
+
 TEST(pbx_mobility, keys_pressed_while_its_party_is_transferred_dial_nothing) {
     mobile_office rig;
     const fake_call_ptr anna = rig.anna.dial("20"), mobile = rig.line.call();
