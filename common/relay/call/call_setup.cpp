@@ -270,6 +270,8 @@ void on_info(relay_connector& from, sig_event_info& info) {
             route_again(call);
         return;
     }
+    if (call.routing.bars_later_digits(call.relay.routes, call.relay.interfaces))
+        return;
     append_digits(to.remote, digits);
     if (call.attempt.held_setup)
         add_to_held_setup(call, digits, info.sending_complete);

@@ -20,6 +20,17 @@ gk_route_result destination_search::next(const gk_route_table& routes,
     return found;
 }
 
+bool destination_search::bars_later_digits(const gk_route_table& routes,
+                                           const gk_interface_table& interfaces) const {
+    if (!number_is_complete())
+        return false;
+    gk_route_request request = caller_;
+    std::string digits(request.called.digits());
+    std::erase(digits, '#'); // the mark that has ended the number isn't sent
+    request.called = with_digits(request.called, digits);
+    return find_route(routes, interfaces, request, {}).barred;
+}
+
 void destination_search::leg_ended(const cause_ie& cause) {
     if (cause.empty())
         return;

@@ -168,6 +168,7 @@ private:
         if (!apply_cgpn_maps(map, result_.calling, result_.diverting))
             return skip_map("'MAP CGPN FAILED',processed DISC interface");
         result_.cause = routing_cause(map.cause);
+        result_.barred = true;
         trace("STOP(false)", "reason='processed DISC interface' cause=%u", map.cause);
         return next::result;
     }

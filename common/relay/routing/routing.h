@@ -30,7 +30,8 @@ struct gk_route_request {
 struct gk_route_result {
     enum class outcome : uint8_t { none, incomplete, found };
     outcome is = outcome::none;
-    cause_ie cause; // cause of a DISC map, or of a full call counter
+    cause_ie cause;      // cause of a DISC map, or of a full call counter
+    bool barred = false; // by a DISC map
 
     party_number called, calling, diverting;
     bool sending_complete = false;

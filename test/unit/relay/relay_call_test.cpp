@@ -151,6 +151,19 @@ TEST(relay_call, digits_arrive_one_by_one_and_the_call_is_recorded) {
     EXPECT_EQ(without(rig.recorded(), "ref=", "&"), record("B", "out") + record("A", "in"));
 }
 
+TEST(relay_call, digits_after_the_end_of_a_number_complete_no_barred_one) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to DISC,52 0900-> /to GW2 0->,,,,,b"}));
+    sig_event_setup setup = relay_rig::setup_to("09#");
+    setup.sending_complete = false;
+    const fake_call_ptr in = rig.line("GW1").offer(std::move(setup)),
+                        out = rig.line("GW2").take_call();
+    EXPECT_EQ(out->received(), "SIG_SETUP");
+    for (const char* sent : {"SIG_INFO", ""}) {
+        in->send(sig_event_info{.cdpn = party_number::from_text("0")});
+        EXPECT_EQ(out->received(), sent);
+    }
+}
+
 TEST(relay_call, the_record_has_the_address_of_the_diverting_party) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2"}), "/cdr-mode billing");
     const fty_party eva{party_number::from_text("71"), {}, "sip:eva@a.example"};
