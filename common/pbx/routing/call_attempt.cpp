@@ -226,7 +226,11 @@ void call_attempt::collect_digits() {
     const route_result result = dial(*user);
     if (result) {
         const pbx_user* object = wanted ? wanted.object : pbx_.peers().registered_master();
-        if (object && called_ == object && object->kind() == user_kind::gateway)
+        // The filter can't check digits that follow a name of which only the master PBX knows the
+        // number.
+        const bool can_check =
+            wanted || dialled_.digit_count() || filter_at(caller(), *user).empty();
+        if (object && called_ == object && object->kind() == user_kind::gateway && can_check)
             digits_ = digits::passed_on;
     } else if (result.cause.is(cause_invalid_number) && leg() && wants_more_digits()) {
         incomplete_timer_.start(pbx_.settings().incomplete);

@@ -64,6 +64,8 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
     if (!may_dial(by, filter,
                   found && by_name ? user_seen_by(*found.object, &by).number : setup.cdpn))
         return route_result::refused(cause_outgoing_calls_barred);
+    if (!by_name && !filter.empty())
+        setup.dest_email = {}; // a SIP line dials the name if the number is only its access code
     if (!found) {
         const bool incomplete = found.result == pbx_destination::outcome::incomplete;
         pbx_user* master = pbx_.peers().registered_master();

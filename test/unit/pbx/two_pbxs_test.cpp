@@ -525,6 +525,20 @@ TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
+TEST(two_pbxs, digits_after_the_name_of_a_line_at_the_master_do_not_pass_the_filter) {
+    two_offices rig{southern_pbx, "<user cn='Line' h323='line' e164='0' node='root' type='gw'/>"};
+    rig.slave.put_entry("_ADMIN_",
+                        {{"pbx", "<filter name='f'><dest e164='09' next='nok'/></filter>"}});
+    const pbx_phone line = rig.master.register_phone("line"),
+                    ben = rig.slave.add_phone("ben", "20", {"<user filter='f'/>"});
+    sig_event_setup setup = pbx_phone::setup_to("line");
+    setup.sending_complete = false;
+    const fake_call_ptr out = ben.dial(std::move(setup)), at_line = line.call();
+    at_line->send(sig_event_setup_ack{});
+    out->send(sig_event_info{.cdpn = party_number::from_text("9")});
+    EXPECT_EQ(at_line->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION)");
+}
+
 TEST(two_pbxs, a_user_of_the_slave_monitors_a_user_of_the_master) {
     two_offices rig{
         southern_pbx,

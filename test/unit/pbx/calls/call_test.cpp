@@ -285,6 +285,17 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
     EXPECT_FALSE(str::contains(line.call()->received(), "SIG_INFO"));
 }
 
+TEST(pbx_call, a_line_gets_no_name_that_the_filter_has_not_checked) {
+    office rig;
+    rig.define_filter();
+    const pbx_phone line = rig.add_gateway();
+    rig.put_user("anna", "10", {"<user filter='local'/>"});
+    sig_event_setup setup = pbx_phone::setup_to("0");
+    setup.dest_email = ucs2_text::from_utf8("0555");
+    rig.anna.dial(std::move(setup));
+    EXPECT_FALSE(line.call()->setup().dest_email);
+}
+
 TEST(pbx_call, disconnect_is_passed_on_only_with_audio) {
     office rig;
     const conversation quiet = rig.connect(rig.anna, "20", rig.bob);
