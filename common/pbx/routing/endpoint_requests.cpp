@@ -18,12 +18,15 @@ namespace tarv_os {
 namespace {
 
 void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute& request) {
+    party_number target = request.called.number;
+    if (const pbx_pseudo_user* trunk = leg.user() ? leg.user()->pseudo() : nullptr;
+        trunk && target.digit_count())
+        trunk->adapt_connected_number(target); // the line names a party in its own network
     call_attempt* attempt =
         leg.links().calling_leg() ? call_attempt::of(*leg.links().calling_leg()) : nullptr;
-    const route_result result =
-        attempt ? attempt->deflect(leg, {request.called.number, request.called.name},
-                                   diversion_kind_of(request.reason))
-                : route_result::refused(cause_facility_rejected);
+    const route_result result = attempt ? attempt->deflect(leg, {target, request.called.name},
+                                                           diversion_kind_of(request.reason))
+                                        : route_result::refused(cause_facility_rejected);
     leg.xmit_fty(
         fty_event_diversion_callreroute_result{.error = result ? uint8_t{} : error_not_available});
     if (!leg.links().peer())

@@ -131,6 +131,14 @@ TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
     EXPECT_EQ(rig.bob.dial("0123")->cause(), cause_no_circuit);
 }
 
+TEST(pbx_trunk, the_line_redirects_a_call_to_another_number_outside) {
+    trunk_office rig(trunk_numbers);
+    rig.anna.dial("0040777");
+    rig.line.call()->send_facility(
+        fty_event_diversion_callreroute{.called = {party_number::from_text("9040888")}});
+    EXPECT_EQ(rig.line.call()->setup().cdpn.digits(), "9040888");
+}
+
 TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
     const struct {
         const char *destination, *dialled;
