@@ -118,13 +118,13 @@ route_result call_attempt::dial(pbx_user& by) {
         [&] { return look_up(by, filter_at(caller(), by), routed_.clone(), branch::main); });
 }
 
-route_result call_attempt::dial(pbx_user& by, const sig_party& target,
-                                std::vector<event> more_facilities) {
+route_result call_attempt::dial(pbx_user& by, const pbx_connector_api& ordering,
+                                const sig_party& target, std::vector<event> more_facilities) {
     routed_setup routed = with(std::move(more_facilities));
     routed.last_diverter = by.ref();
     routed.set_called(target);
     return replace_called_legs(
-        [&] { return look_up(by, filter_at(caller(), by), std::move(routed), branch::main); });
+        [&] { return look_up(by, filter_at(ordering, by), std::move(routed), branch::main); });
 }
 
 route_result call_attempt::call(pbx_user& object) {

@@ -33,7 +33,9 @@ public:
     // ---- Destinations. On success, the legs that rang before are released.
 
     route_result dial(pbx_user& by); // calls the party named in the setup, if the filter allows
-    route_result dial(pbx_user& by, const sig_party& target, std::vector<event> more_facilities);
+    // Calls a party for the user at `ordering`, whose phone may be exempt from the filter.
+    route_result dial(pbx_user& by, const pbx_connector_api& ordering, const sig_party& target,
+                      std::vector<event> more_facilities);
     route_result call(pbx_user& object);
     // Rings only the user's phones, without forks and diversions.
     route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {});

@@ -37,7 +37,7 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
     if (made.ended_)
         return;
     if (const route_result result =
-            attempt_for(transferred).dial(user, target, made.facilities(identity));
+            attempt_for(transferred).dial(user, transferring, target, made.facilities(identity));
         !result)
         made.failed(result.cause);
 }

@@ -183,7 +183,7 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
 bool redirect(pbx_connector_api& leg, pbx_user& by, const sig_party& target,
               std::vector<event> facilities) {
     return move_call(leg, [&](call_attempt& attempt) {
-        return attempt.dial(by, target, std::move(facilities));
+        return attempt.dial(by, leg, target, std::move(facilities));
     });
 }
 
