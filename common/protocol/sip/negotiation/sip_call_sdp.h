@@ -19,6 +19,8 @@ public:
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
     // Notes the streams that an ignored answer has added. Our next offers must have them, too.
     void note_added_streams(const char* description);
+    // `description` is null if the peer has answered another offer.
+    void set_answer_to_hold(const char* description) { descriptions_.answer_to_hold = description; }
 
     // All our SDP comes from describe(), which has three sources:
     enum class source : uint8_t {

@@ -45,6 +45,7 @@ private:
     void answer_inactive();
     result answer_as_before();
 
+    void follow_offer();
     direction offered_direction() const;
     bool has_offered_to_listen() const;
     bool answers_silence() const;
@@ -206,7 +207,7 @@ void received_sdp::answer_inactive() {
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
         descriptions_.agreed = {}; // a new agreement on a key is needed when the audio resumes
     app_.next_version();
-    call_.hold.peer_offers(direction_);
+    follow_offer();
 }
 
 // Repeats the call layer's last description. If that was an offer, it loses the keying methods that
@@ -224,6 +225,13 @@ received_sdp::result received_sdp::answer_as_before() {
         exchange_.set_offerer(sip_side::peer);
     }
     return result::no_change;
+}
+
+// Some phones on hold fall silent. If such a phone only refreshes the session, it doesn't hold.
+void received_sdp::follow_offer() {
+    const bool is_refresh = text_ == descriptions_.answer_to_hold.view();
+    if (direction_ != direction::inactive || !is_refresh)
+        call_.hold.peer_offers(direction_);
 }
 
 // The direction of our last offer. The call layer's own SDP text may have another one than the
@@ -304,7 +312,7 @@ void received_sdp::follow_direction() {
     if (direction_ == direction::recvonly && call_.hold.peer_may_miss_retrieval())
         pass_on_as_retrieved();
     const bool other_side_needs_offer = restarts_ice() || resumes_music();
-    call_.hold.peer_offers(direction_);
+    follow_offer();
     app_.next_version();
     if (!session_ || peer_.empty() || !channels_equal(record_, descriptions_.agreed))
         return;

@@ -151,10 +151,13 @@ static bool negotiates_media(sip_reinvite_reason reason) {
 }
 
 static void read_final_media(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
+    using enum sip_reinvite_reason;
     sip_client& client = *call.client();
+    if (reason != refresh && reason != obsolete)
+        call.sdp.set_answer_to_hold(negotiates_media(reason) ? nullptr : sip_sdp_of(ok));
     if (!negotiates_media(reason)) {
         client.note_function("recv_connect", "Ignore SDP ...");
-        if (const char* sdp = sip_sdp_of(ok); sdp && reason == sip_reinvite_reason::obsolete)
+        if (const char* sdp = sip_sdp_of(ok); sdp && reason == obsolete)
             call.sdp.note_added_streams(sdp);
         return call.media.abandon_exchange();
     }

@@ -611,6 +611,20 @@ TEST(sip_facility, a_retrieval_asks_a_peer_with_inactive_media_whether_it_holds)
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
 }
 
+// Some phones fall silent on hold, and then repeat that description to refresh the session.
+TEST(sip_facility, a_silent_peer_on_hold_does_not_hold_by_refreshing_the_session) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_hold_notify{});
+    const sip_extra silence = rig.peer.changed_media("inactive");
+    rig.respond("INVITE", 200, silence);
+    std::ignore = rig.app.received();
+    rig.request("INVITE", silence);
+    EXPECT_EQ(rig.app.received(), "");
+    rig.request("ACK");
+    rig.app.send_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+}
+
 // Some phones on hold describe what they would like even if our offer is "inactive", and others
 // fall silent. The same description counts if it comes as an offer.
 TEST(sip_facility, answers_of_a_peer_on_hold_neither_hold_nor_retrieve) {
