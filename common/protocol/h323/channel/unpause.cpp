@@ -96,11 +96,17 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
-    if (unpause_.done && !local_.read(user.channels).coders.empty()) {
-        local_.set_own(user.channels); // used as soon as the old media have closed
-        if (session_.where() == phase::paused && user.command == proposal) {
+    const bool has_media = !local_.read(user.channels).coders.empty();
+    const bool awaits_answer = session_.where() == phase::paused &&
+                               (user.command == proposal || user.command == request);
+    if (unpause_.done && (has_media || awaits_answer)) {
+        if (has_media)
+            local_.set_own(user.channels); // used as soon as the old media have closed
+        if (awaits_answer) {
             if (std::exchange(unpause_.started, false)) // the other channel still waits for this
                 send_bound(describe_media());
+            owes_offer_ = false;
+            other_leg_has_asked_ = user.command == request;
             call_.deliver(sig_event_channels{{.command = close}});
         }
         return true;

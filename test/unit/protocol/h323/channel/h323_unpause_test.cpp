@@ -227,23 +227,25 @@ TEST(h323_unpause, a_call_redirected_on_hold_is_connected_when_the_phone_retriev
 }
 
 // The SIP phone gets an answer at once, although Anna has no media until she retrieves the call.
-TEST(h323_unpause, a_sip_phone_may_offer_media_while_the_h323_phone_holds) {
-    for (const auto& kind : std::span(phone_kinds).subspan(1)) {
-        SCOPED_TRACE(kind.name);
-        two_calls box(kind.settings, kind.settings);
-        box.call(move::transit);
-        box.anna.tell(channel_event_pause{});
-        serial_queue_run();
-        box.move_media(move::remote_late);
-        box.in.heard.forget();
-        box.in.order(leg::channels_facility, {descriptor_of(channels_type::remote, {coder::g711a}),
-                                              channels_command::proposal});
-        serial_queue_run();
-        EXPECT_EQ(box.in.heard.last<sig_event_channels>().media.command, channels_command::close);
-        box.anna.tell(channel_event_unpause_done{.channels = box.rig.own_media()});
-        serial_queue_run();
-        box.check(move::remote_late);
-    }
+TEST(h323_unpause, a_sip_phone_may_renegotiate_while_the_h323_phone_holds) {
+    using enum channels_command;
+    const call_media offer{descriptor_of(channels_type::remote, {coder::g711a}), proposal};
+    for (const auto& kind : std::span(phone_kinds).subspan(1))
+        for (const call_media& asked : {offer, call_media{.command = request}}) {
+            SCOPED_TRACE(kind.name);
+            two_calls box(kind.settings, kind.settings);
+            box.call(move::transit);
+            box.anna.tell(channel_event_pause{});
+            serial_queue_run();
+            box.move_media(move::remote_late);
+            box.in.heard.forget();
+            box.in.order(leg::channels_facility, asked);
+            serial_queue_run();
+            EXPECT_EQ(box.in.heard.last<sig_event_channels>().media.command, close);
+            box.anna.tell(channel_event_unpause_done{.channels = box.rig.own_media()});
+            serial_queue_run();
+            box.check(move::remote_late);
+        }
 }
 
 // Bert's phone lacks extended fast connect. Another one that supports it takes its place while Anna
