@@ -205,9 +205,10 @@ TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
     const struct {
         const char* before;
         std::vector<const char*> changes;
-        const char* number;
+        const char* number; // null: the trunk takes no more calls
         bool call_survives;
     } cases[] = {{"/alias 20", {"/alias 21"}, "21", true},
+                 {"/alias 20", {"/alias 20 /disabled"}, nullptr, true},
                  {"/alias 20 /port 5070", {"/alias 21 /port 5070"}, "21", false},
                  {"/alias 20", {"/alias 20 /port 5070"}, "20", false},
                  {"/alias 20", {"/alias 21", "/alias 20"}, "20", false},
@@ -238,8 +239,10 @@ TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
         }
         EXPECT_EQ(caller.received_until_release() == "", each.call_survives);
         std::ignore = inside.listener.received();
-        outside.dial(offer_to(each.number));
-        EXPECT_EQ(inside.listener.received(), "SIG_SETUP");
+        if (each.number) {
+            outside.dial(offer_to(each.number));
+            EXPECT_EQ(inside.listener.received(), "SIG_SETUP");
+        }
 
         callee.send(sig_event_rel{});
         run_for(ticks_per_second);
