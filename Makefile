@@ -5,8 +5,10 @@ BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
 SCRIPT ?= test/scripts/example/pbx_call.xml
 # Scripts in this folder include each other's files relative to it.
-SCRIPTS = $(CURDIR)/test/scripts
-FOLDER = $(if $(filter $(SCRIPTS)/%,$(abspath $(SCRIPT))),$(SCRIPTS),$(CURDIR))
+SCRIPTS = test/scripts
+# subst keeps a blank in the path of this project; patsubst would split there.
+SCRIPT_PATH = $(subst $(CURDIR)/,,$(abspath $(SCRIPT)))
+FOLDER = $(if $(filter $(SCRIPTS)/%,$(SCRIPT_PATH)),$(SCRIPTS),.)
 
 $(if $(filter %.xml,$(MAKECMDGOALS)),$(error To run a script: make run SCRIPT=$(filter %.xml,$(MAKECMDGOALS))))
 
@@ -22,10 +24,11 @@ setup:
 	@tools/install_packages.sh
 	@mkdir -p build
 
+run: export TZ = UTC
 run: setup
 	$(build) module_test
-	@(cd $(FOLDER) && $(CURDIR)/$(BUILD)/module_test -out $(CURDIR)/out.xml \
-		-in $(patsubst $(FOLDER)/%,%,$(abspath $(SCRIPT)))) && echo "All steps passed."; status=$$?; \
+	@(cd $(FOLDER) && "$(CURDIR)/$(BUILD)/module_test" -out "$(CURDIR)/out.xml" \
+		-in $(patsubst $(FOLDER)/%,%,$(SCRIPT_PATH))) && echo "All steps passed."; status=$$?; \
 	xsltproc -o out.html out.xml && echo "The report is in out.xml, and as a log in out.html."; \
 	exit $$status
 

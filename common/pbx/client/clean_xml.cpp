@@ -9,7 +9,7 @@ namespace tarv_os {
 // Needed because the XML reader also accepts invalid names.
 static bool is_xml_name(std::string_view name) {
     const auto may_begin = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c < 0;
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c & 0x80;
     };
     const auto may_follow = [&](char c) {
         return may_begin(c) || (c >= '0' && c <= '9') || c == '-' || c == '.';

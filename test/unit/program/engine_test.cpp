@@ -352,7 +352,7 @@ TEST_F(engine, program_accepts_reports_and_scripts_on_its_command_line) {
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
     const auto call = [&](const char* arguments) {
         return std::system(
-            ("cd " + folder + " && " + program + " " + arguments + " >console").c_str());
+            ("cd '" + folder + "' && '" + program + "' " + arguments + " >console").c_str());
     };
     for (const char* name : {"1", "2", "3"})
         file(name, script_of(lib_string("<exe obj='test_watch' n='%s'/>", name)));

@@ -361,7 +361,7 @@ static std::string console_of(const std::string& steps) {
     const auto program =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
     const std::string command =
-        lib_string("cd %s && %s -out %s.out -in %s 2>&1",
+        lib_string("cd '%s' && '%s' -out '%s.out' -in '%s' 2>&1",
                    (project_root() / "test/scripts").string(), program.string(), script, script);
     std::string output;
     FILE* console = popen(command.c_str(), "r");

@@ -134,7 +134,8 @@ void sip_send_keypad(sip_call& call, const octets& digits) {
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
                         call.app_media.has_our_ports() && call.call_user()->sends_rtp_dtmf &&
                         call.call_user()->digits.by_rtp();
-    for (const char digit : byte_view(digits).characters()) {
+    const std::string_view pressed = byte_view(digits).characters();
+    for (const char digit : pressed) {
         if (keys.find(digit) == keys.npos)
             continue;
         if (by_rtp)

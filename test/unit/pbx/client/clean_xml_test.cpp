@@ -11,6 +11,7 @@ TEST(pbx_client_xml, from_outside_is_rewritten) {
         {"<?xml version='1.0'?><!-- x --><a/>", "<a/>"},
         {"<a b='&amp;lt;'/>", "<a b=\"&amp;lt;\"/>"},
         {"<a/><b/>", "<a/>"},
+        {"<größe maß='1'/>", "<größe maß=\"1\"/>"},
         {"<a></b>", ""},
         {"</a><b/>", ""},
         {"<a<b/>", ""},

@@ -115,8 +115,10 @@ public:
         ERR_clear_error();
         for (int n; (n = SSL_read(ssl_.get(), buffer, sizeof buffer)) > 0;)
             received.append(buffer, n);
-        if (const char* reason = ERR_reason_error_string(ERR_peek_error()))
-            error = reason;
+        if (const char* reason = ERR_reason_error_string(ERR_peek_error())) {
+            const char* alert = strstr(reason, "alert "); // OpenSSL's versions differ before it
+            error = alert ? alert : reason;
+        }
         char* data;
         const long length = BIO_get_mem_data(out_, &data);
         std::string sent(data, length);

@@ -184,7 +184,7 @@ TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
     SSL_renegotiate(peer.ssl());
     SSL_do_handshake(peer.ssl());
     talk(own, peer);
-    EXPECT_EQ(peer.error, "sslv3 alert bad certificate");
+    EXPECT_EQ(peer.error, "alert bad certificate");
     EXPECT_EQ(own.heard, "connected:test+test.example:11 down:2 ");
 }
 
@@ -378,8 +378,7 @@ TEST_F(tls_sockets, servers_may_send_their_certificate_only_once) {
     const struct {
         int certificates;
         const char* error;
-    } cases[] = {
-        {0, "sslv3 alert handshake failure"}, {1, ""}, {2, "sslv3 alert unexpected message"}};
+    } cases[] = {{0, "alert handshake failure"}, {1, ""}, {2, "alert unexpected message"}};
     for (const auto& c : cases) {
         libssl_peer peer(libssl_peer::role::server, {});
         tls_user own;
@@ -528,13 +527,11 @@ TEST_F(tls_sockets, certificates_are_checked_as_the_options_say) {
         {x509_result::ok, untrusted, "lenient ", "connected:test+test.example:11 ", ""},
         {x509_result::unknown_ca, untrusted, "lenient ", "connected:test+test.example:01 ", ""},
         {x509_result::unknown_ca, unchecked, "", "connected:test+test.example:01 ", ""},
-        {x509_result::unknown_ca, 0, "strict ", "down:1 ", "tlsv1 alert unknown ca"},
-        {x509_result::certificate_revoked, 0, "strict ", "down:2 ",
-         "sslv3 alert certificate revoked"},
-        {x509_result::certificate_expired, 0, "strict ", "down:2 ",
-         "sslv3 alert certificate expired"},
-        {x509_result::internal_error, 0, "strict ", "down:2 ", "tlsv1 alert internal error"},
-        {x509_result{77}, 0, "strict ", "down:2 ", "sslv3 alert bad certificate"},
+        {x509_result::unknown_ca, 0, "strict ", "down:1 ", "alert unknown ca"},
+        {x509_result::certificate_revoked, 0, "strict ", "down:2 ", "alert certificate revoked"},
+        {x509_result::certificate_expired, 0, "strict ", "down:2 ", "alert certificate expired"},
+        {x509_result::internal_error, 0, "strict ", "down:2 ", "alert internal error"},
+        {x509_result{77}, 0, "strict ", "down:2 ", "alert bad certificate"},
     };
     for (const auto& c : cases) {
         forget_sessions();
