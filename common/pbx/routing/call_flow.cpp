@@ -131,6 +131,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
                 conn.cn.set_restricted(true);
             own = {.number = conn.cn, .h323 = conn.cn_name};
             name_by_number(leg.pbx(), own);
+            conn.cn_name = own.h323;
         }
         if (conn.cn)
             own.set_number(conn.cn);

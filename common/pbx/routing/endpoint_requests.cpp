@@ -155,10 +155,15 @@ void show_parties(const pbx_connector_api& leg, std::vector<event>& facilities) 
             show(diverted->redirecting);
         } else if (auto* reached = facility.as<fty_event_diverting_leg3>()) {
             show(reached->redirection);
-        } else if (auto* complete = facility.as<fty_event_ct_complete>();
-                   complete && !show(complete->redirection)) {
-            complete->redirection_info = {};
-            hides_name = true;
+        } else if (auto* complete = facility.as<fty_event_ct_complete>()) {
+            if (!show(complete->redirection)) {
+                complete->redirection_info = {};
+                hides_name = true;
+            } else if (leads_to_pbx(leg) && !complete->redirection.name) {
+                const endpoint_addr& party = leg.parties().own; // see store_new_party()
+                complete->redirection.name = party.h323;
+                complete->redirection_info = ucs2_text::from_utf8(party.dn, 128);
+            }
         }
     }
     if (hides_name)

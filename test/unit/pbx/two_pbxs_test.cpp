@@ -323,6 +323,10 @@ TEST(two_pbxs, a_caller_is_told_the_name_of_a_colleague_whom_the_other_connects)
             rig.master.user("Anna").calls().legs().front()->parties().remote;
         EXPECT_EQ(shown.number.digits(), "30");
         EXPECT_EQ(shown.h323.utf8(), "cleo");
+        // Her phone shows the same as her clients.
+        EXPECT_EQ(forwards ? out->last<sig_event_conn>().cn_name
+                           : out->last<fty_event_ct_complete>().redirection.name,
+                  shown.h323);
     }
 }
 
