@@ -51,7 +51,19 @@ void end_hold(pbx_connector_api& leg) {
     end_hold(leg, leg.links().peer());
 }
 
+static void end_former_hold(pbx_connector_api& leg, pbx_connector_api* held) {
+    const former_hold left = std::exchange(leg.marks().left_on_hold, former_hold::none);
+    if (held && left != former_hold::none)
+        held->xmit_fty(left == former_hold::requested ? event(fty_event_remote_retrieve{})
+                                                      : event(fty_event_retrieve_notify{}));
+}
+
+void end_former_hold(pbx_connector_api& leg) {
+    end_former_hold(leg, leg.links().peer());
+}
+
 void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
+    end_former_hold(leg, held);
     if (!leg.state().has(call_flag::holding))
         return;
     leg.marks().holds_by_pbx = false;
@@ -72,13 +84,6 @@ void forget_hold(pbx_connector_api& leg) {
     if (was_asked || leg.state().has(call_flag::holding))
         leg.marks().left_on_hold = was_asked ? former_hold::requested : former_hold::notified;
     leg.state().set_flag(call_flag::holding, false);
-}
-
-void end_former_hold(pbx_connector_api& leg) {
-    const former_hold left = std::exchange(leg.marks().left_on_hold, former_hold::none);
-    if (pbx_connector_api* peer = leg.links().peer(); peer && left != former_hold::none)
-        peer->xmit_fty(left == former_hold::requested ? event(fty_event_remote_retrieve{})
-                                                      : event(fty_event_retrieve_notify{}));
 }
 
 void retrieve(pbx_connector_api& leg) {

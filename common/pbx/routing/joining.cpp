@@ -56,7 +56,10 @@ void party_found(pbx_connector_api& leg) {
 
 static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
     for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
-        if (pbx_connector_api* former = leg->links().peer(); former && former != other) {
+        pbx_connector_api* const former = leg->links().peer();
+        if (former != other)
+            leg->marks().left_on_hold = former_hold::none; // the held party leaves
+        if (former && former != other) {
             end_hold(*former);
             if (leg->marks().last_request == hold_request::retrieve)
                 leg->marks().last_request = hold_request::none;

@@ -337,6 +337,24 @@ TEST(pbx_transfer, the_media_of_a_new_party_end_the_hold_of_the_former) {
     }
 }
 
+// The line's new party sends no media before Bob transfers the line, or before the line transfers
+// Bob.
+TEST(pbx_transfer, the_hold_of_a_former_party_ends_for_the_held_one_alone) {
+    for (const bool bob_leaves : {true, false}) {
+        office rig;
+        const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
+        line->send_facility(fty_event_hold_notify{});
+        line->send_facility(
+            fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+        (bob_leaves ? bob : line)->transfer_to("30");
+        const fake_call_ptr carol = rig.carol.call();
+        carol->answer();
+        line->send(sig_event_channels{app_media(channels_command::proposal)});
+        EXPECT_EQ(str::contains(bob->received(), "FTY_RETRIEVE_NOTIFY"), !bob_leaves);
+        EXPECT_FALSE(str::contains(carol->received(), "FTY_RETRIEVE_NOTIFY"));
+    }
+}
+
 // Bob hears an announcement that Carol's number has changed.
 TEST(pbx_transfer, is_refused_if_the_consulted_party_has_disconnected) {
     office rig;
