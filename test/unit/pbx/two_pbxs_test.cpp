@@ -388,6 +388,24 @@ TEST(two_pbxs, a_call_that_both_parties_have_left_ends) {
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
+// Anna transfers Ben to his own number, and he connects his two calls with each other. An
+// application holds the call for the object of the other PBX, so offers go round, too.
+TEST(two_pbxs, a_call_without_a_phone_ends_if_its_media_go_round) {
+    four_phones rig;
+    const fake_call_ptr out = rig.ben.dial("10"), anna = rig.anna.call();
+    anna->answer();
+    rig.master.user("South").calls().legs().front()->hold_request();
+    anna->transfer_to("20");
+    run_for(ticks_per_second);
+    const fake_call_ptr in = rig.ben.call();
+    ASSERT_TRUE(in);
+    out->send_facility(fty_event_hold_notify{});
+    in->answer();
+    run_for(ticks_per_second);
+    join(*out, *in);
+    EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
+}
+
 // If the conference got music on hold, all participants would hear it.
 TEST(two_pbxs, a_conference_at_the_other_pbx_gets_no_music_on_hold) {
     four_phones rig;
