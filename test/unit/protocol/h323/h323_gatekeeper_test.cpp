@@ -177,6 +177,18 @@ TEST_F(h323_gatekeeper, an_endpoint_leaves_if_the_gatekeeper_it_has_named_is_ren
     }
 }
 
+TEST_F(h323_gatekeeper, an_endpoint_stays_if_the_gatekeeper_gets_the_same_name_again) {
+    for (const char* name : {"B\xc3\xbcro", "Administration of the northern towns"}) {
+        h323_registrar& named = b.add_gatekeeper(name);
+        ras_peer own(a.tcp, 3000, gatekeeper);
+        ras::registration_request rrq = own.rrq("anna");
+        rrq.gatekeeper_id = ucs2_text::from_utf8(name);
+        own.send(1, rrq);
+        named.send(ras_event_set_gk_id{name});
+        EXPECT_EQ(wire(), "RRQ RCF") << name;
+    }
+}
+
 TEST_F(h323_gatekeeper, a_user_is_notified_of_an_endpoint_that_left_before_its_confirm) {
     first.line = nullptr;
     phone.send(1, phone.rrq("anna"));
