@@ -223,7 +223,10 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
     put_user("anna", "10");
     put_user("bob", "20");
     const std::string anna = " /guid " + guid_of("anna") + " ";
+    const std::string long_password(24, 'x');
     const std::pair<std::string, const char*> cases[] = {
+        {"submit-object /cn x /pwd " + long_password + " /pwd1 " + long_password,
+         "Password is too long."},
         {"submit-object /cn x /pwd a /pwd1 b", "Password mismatch"},
         {"submit-object /cn x /pwd a", "Password mismatch"},
         {"submit-object /save Delete", "GUID missing"},
