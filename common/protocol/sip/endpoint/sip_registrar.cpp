@@ -1,5 +1,6 @@
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 
+#include "common/protocol/inet/dns_idna.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_options_answer.h"
@@ -25,7 +26,9 @@ void sip_registrar::update() {
 }
 
 bool sip_registrar::accepts_domain(str::view domain) const {
-    return local_domain.empty() || str::utf8_casecmp(local_domain, domain) == 0;
+    const auto is_same = [&](str::view own) { return str::utf8_casecmp(own, domain) == 0; };
+    // Phones write an international domain in ASCII.
+    return local_domain.empty() || is_same(local_domain) || is_same(dns_idna_encode(local_domain));
 }
 
 context_t sip_registrar::queue_discovery(sip_registration& asking) {

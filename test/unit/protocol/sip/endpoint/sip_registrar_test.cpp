@@ -446,6 +446,14 @@ TEST(sip_registrar, a_phone_without_the_domain_finds_it_by_address_or_multicast)
     }
 }
 
+TEST(sip_registrar, a_phone_writes_an_international_domain_in_ascii) {
+    sip_registrar_rig rig;
+    rig.gatekeeper.send(ras_event_set_gk_id{"b\xc3\xbcro.example"});
+    rig.peer.own = rig.peer.other = "<sip:anna@xn--bro-hoa.example>";
+    rig.request("REGISTER");
+    EXPECT_TRUE(rig.gatekeeper.last<ras_event_discovery>().own_id);
+}
+
 TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
     sip_registrar_rig rig;
     rig.admit(1);
