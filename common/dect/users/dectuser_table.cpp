@@ -15,7 +15,7 @@ bool guid_order::operator()(const guid& a, const guid& b) const {
 }
 
 bool long_name_order::operator()(std::string_view a, std::string_view b) const {
-    return str::casecmp(a, b) < 0;
+    return str::utf8_casecmp(a, b) < 0;
 }
 
 // ---- Lookup
@@ -65,7 +65,7 @@ std::vector<dectuser*> dectuser_table::select(std::string_view search) const {
             found.push_back(user.get());
     else
         for (auto at = names_.lower_bound(search);
-             at != names_.end() && !str::n_casecmp(at->first, search, search.size()); ++at)
+             at != names_.end() && !str::n_utf8_casecmp(at->first, search, search.size()); ++at)
             found.push_back(at->second);
     return found;
 }

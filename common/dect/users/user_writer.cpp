@@ -37,7 +37,9 @@ const char* user_writer::check(const submitted_user& wanted, const dectuser* use
     if (cn.empty())
         return "Long Name missing";
     const bool keeps_name = user && users.find_cn(cn) == user;
-    const auto has_name = [&](const reservation& other) { return !str::casecmp(other.cn, cn); };
+    const auto has_name = [&](const reservation& other) {
+        return !str::utf8_casecmp(other.cn, cn);
+    };
     if (!keeps_name &&
         (users.is_taken(cn) || cn == database_.system_name.value() || is_reserved(user, has_name)))
         return "Long Name already exists";
