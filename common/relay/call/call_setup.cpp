@@ -258,6 +258,7 @@ void on_info(relay_connector& from, sig_event_info& info) {
     }
     if (from.playing == tone::dial || from.playing == tone::special_dial)
         from.play({});
+    const party_number before = from.local;
     const std::string digits = info.cdpn.digit_count() ? map_dialled_digits(call, info.cdpn) : "";
     if (!digits.empty())
         append_digits(from.local, digits);
@@ -270,8 +271,8 @@ void on_info(relay_connector& from, sig_event_info& info) {
             route_again(call);
         return;
     }
-    if (call.routing.bars_later_digits(call.relay.routes, call.relay.interfaces))
-        return;
+    if (call.routing.bars_digits_after(before, call.relay.routes, call.relay.interfaces))
+        return call.routing.set_called(from.local = before);
     append_digits(to.remote, digits);
     if (call.attempt.held_setup)
         add_to_held_setup(call, digits, info.sending_complete);

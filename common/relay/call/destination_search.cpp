@@ -20,15 +20,19 @@ gk_route_result destination_search::next(const gk_route_table& routes,
     return found;
 }
 
-bool destination_search::bars_later_digits(const gk_route_table& routes,
+// If the number was barred before, the call was placed all the same, so the later digits don't
+// matter.
+bool destination_search::bars_digits_after(const party_number& before, const gk_route_table& routes,
                                            const gk_interface_table& interfaces) const {
-    if (!number_is_complete())
-        return false;
-    gk_route_request request = caller_;
-    std::string digits(request.called.digits());
-    std::erase(digits, '#'); // the mark that has ended the number isn't sent
-    request.called = with_digits(request.called, digits);
-    return find_route(routes, interfaces, request, {}).barred;
+    const auto is_barred = [&](const party_number& number) {
+        gk_route_request request = caller_;
+        request.is_placed = true;
+        std::string digits(number.digits());
+        std::erase(digits, '#'); // the mark that has ended the number isn't sent
+        request.called = with_digits(number, digits);
+        return find_route(routes, interfaces, request, {}).barred;
+    };
+    return number_is_complete() && is_barred(caller_.called) && !is_barred(before);
 }
 
 void destination_search::leg_ended(const cause_ie& cause) {

@@ -27,8 +27,8 @@ public:
 
     gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const route_trace& trace);
-    // Whether a DISC map bars the number with the digits that were dialled after its end.
-    bool bars_later_digits(const gk_route_table& routes,
+    // Whether digits that were dialled after the end of the number make it one that a DISC map bars.
+    bool bars_digits_after(const party_number& before, const gk_route_table& routes,
                            const gk_interface_table& interfaces) const;
     bool has(map_flag flag) const { return flags_.has(flag); } // a flag of the selected map
     void copy_map_flags(const destination_search& other) { flags_ = other.flags_; }

@@ -103,7 +103,7 @@ private:
             number_ = std::exchange(result_.diverting, {});
         trace_until_found("MAP(CDPN-MATCH OK)");
 
-        if (!found_ && !match->incomplete && !map.counter.empty() &&
+        if (!found_ && !match->incomplete && !map.counter.empty() && !request_.is_placed &&
             routes_.calls_on(map.counter) >= map.limit)
             return pass_full_counter(map);
         if (!found_ && match->incomplete && result_.sending_complete)

@@ -24,7 +24,8 @@ struct gk_route_request {
     party_number called, calling, diverting;
     ucs2_text reg_name; // name in the caller's registration
     bool sending_complete = false;
-    unsigned skip = 0; // number of destinations tried before, which are skipped
+    unsigned skip = 0;      // number of destinations tried before, which are skipped
+    bool is_placed = false; // the counters include this call
 };
 
 struct gk_route_result {
