@@ -1,6 +1,7 @@
 #include "common/dect/users/admin/user_form.h"
 
 #include "common/dect/setting_options.h"
+#include "common/dect/users/credentials.h"
 #include "common/dect/users/handsets/handset_table.h"
 
 namespace tarv_os {
@@ -223,6 +224,8 @@ const char* user_form::error_for(const dectuser* submitted) const {
         return error_;
     if (user.password && !user.password->empty() && *user.password != repeated_password_)
         return "Password mismatch";
+    if (user.password && user.password->size() > credentials::max_user_password)
+        return "Password is too long."; // nobody could log in with it
     if (by_ipei_ && by_ipei_->get_user() != submitted)
         return "Duplicate IPEI";
     if (by_cki_ && by_cki_->get_user() != submitted)

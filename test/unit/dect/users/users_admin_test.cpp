@@ -33,7 +33,7 @@ TEST(dect_pages, refuses_a_wrong_user_form) {
         {.ipei = "000010000003", .subscription = {"x", 1}}, 0);
     users_admin_client client(rig.users());
     const std::string anna = "/save OK /guid " + guid_of(rig, "10") + " /cn Anna ";
-    const std::string before = rig.entry("Anna").values("pbx")[1];
+    const std::string before = rig.entry("Anna").values("pbx")[1], long_password(24, 'x');
     const struct {
         std::string fields;
         const char* error;
@@ -47,6 +47,7 @@ TEST(dect_pages, refuses_a_wrong_user_form) {
         {anna + "/e164 20", "Duplicate Number"},
         {anna + "/pwd a /pwd1 b", "Password mismatch"},
         {anna + "/pwd a", "Password mismatch"},
+        {anna + "/pwd " + long_password + " /pwd1 " + long_password, "Password is too long."},
         {anna + "/gw.ipei 0000100000", "IPEI is too short."},
         {anna + "/gw.ipei 00001000000x", "IPEI includes a wrong character."},
         {anna + "/gw.ipei 0000100000010", "IPEI checksum error"},
