@@ -10,6 +10,7 @@
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/users/number_plan.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -251,18 +252,19 @@ void mobility_control::dial_in(uint32_t ticks) {
 
 // Releases the mobile if its user may not call the dialled number.
 bool mobility_control::admit_number(const pbx_mobility_local& line) {
-    if (owner_.pbx().filters().allows(filter_at(line, owner_), line.parties().remote.number))
+    if (may_dial(owner_, filter_at(line, owner_), line.parties().remote.number))
         return true;
     phone_.release(cause_ie::of(cause_outgoing_calls_barred));
     return false;
 }
 
-// The number of an outside line's leg has all digits that go out. The mobile's user may have
-// dialled a name, or a user who diverts calls to the line.
+// The mobile's user may have dialled a name, or a user who diverts calls to an outside line. Then
+// only the number of the line's leg has all digits that go out.
 bool mobility_control::may_dial_on(const pbx_mobility_local& line,
                                    const pbx_connector_api& called_leg) const {
     const pbx_user* user = called_leg.user();
     return !user || user->kind() != user_kind::gateway ||
+           dialled_by(owner_, line.parties().remote.number).object == user ||
            owner_.pbx().filters().allows(
                filter_at(line, owner_),
                number_seen_by(called_leg, called_leg.parties().own.number, &owner_));

@@ -31,8 +31,9 @@ std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user) {
     return filter && !(device && device->no_filter) ? *filter : std::string_view();
 }
 
-// A number can lead to another node and back: "7000900" may reach the same party as "00900". So the
-// filter also checks the direct number.
+// A number can lead to another node and back: "7000900" may reach the same outside party as
+// "00900". So the filter also checks the direct number if that is shorter. If it is longer, the
+// user has dialled as others do in their node, and the filter may allow just that number.
 bool may_dial(const pbx_user& user, std::string_view filter, const party_number& number) {
     const filter_table& filters = user.pbx().filters();
     if (filter.empty())
@@ -40,7 +41,7 @@ bool may_dial(const pbx_user& user, std::string_view filter, const party_number&
     if (!filters.allows(filter, number))
         return false;
     const pbx_destination reached = dialled_by(user, number);
-    if (!reached)
+    if (!is_outside_line(reached.object))
         return true;
     party_number direct = user_seen_by(*reached.object, &user).number;
     direct.append(reached.rest);

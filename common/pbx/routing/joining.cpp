@@ -124,7 +124,7 @@ void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& targ
 
 // ---- Permissions and notifications
 
-static bool is_outside_line(const pbx_user* user) {
+bool is_outside_line(const pbx_user* user) {
     return user && user->kind() == user_kind::gateway && !user->is_reserved() &&
            !user->pbx().peers().is_pbx(*user) &&
            (!user->pseudo() || user->record().pseudo_type() == "trunk");

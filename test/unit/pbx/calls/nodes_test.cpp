@@ -68,8 +68,7 @@ TEST(pbx_nodes, a_detour_through_another_node_does_not_pass_the_filter) {
     two_nodes rig;
     rig.define_filter();
     rig.put_user("anna", "10", {"<user filter='local'/>"});
-    EXPECT_EQ(rig.anna.dial("7030")->cause(), cause_outgoing_calls_barred);
-    EXPECT_FALSE(rig.anna.dial("7020")->is_over());
+    EXPECT_EQ(rig.anna.dial("7000900")->cause(), cause_outgoing_calls_barred);
 
     sig_event_setup setup = pbx_phone::setup_to("700");
     setup.sending_complete = false;
@@ -77,6 +76,27 @@ TEST(pbx_nodes, a_detour_through_another_node_does_not_pass_the_filter) {
     EXPECT_TRUE(rig.line.call());
     out->send(sig_event_info{.cdpn = party_number::from_text("0")});
     EXPECT_EQ(out->cause(), cause_outgoing_calls_barred);
+}
+
+TEST(pbx_nodes, a_filter_may_allow_numbers_as_all_nodes_dial_them) {
+    two_nodes rig;
+    rig.put_entry("_ADMIN_", {{"pbx", "<filter name='few'><dest e164='75' next='ok'/>"
+                                      "<dest e164='0112' next='ok'/><dest next='nok'/></filter>"}});
+    rig.put_user("mobiles", "8", {"<pseudo type='mobility'/>"});
+    rig.put_entry("emil", {{"pbx", "<user filter='few'/>"},
+                           {"pbx", "<fork e164='00171' mobility='mobiles' hw='cell'/>"}});
+    EXPECT_FALSE(rig.emil.dial("75")->is_over());
+    EXPECT_FALSE(rig.emil.dial("0112")->is_over());
+    EXPECT_TRUE(rig.line.call());
+
+    const fake_call_ptr mobile = rig.line.dial("8", "0171");
+    mobile->press('0');
+    run_for(75);
+    const fake_call_ptr outside = rig.line.call();
+    for (const char* key = "112"; *key; ++key) {
+        mobile->press(*key);
+        EXPECT_EQ(outside->last<sig_event_info>().cdpn.digits(), std::string(1, *key));
+    }
 }
 
 // SIP phones show the party in FTY_CT_COMPLETE, not the calling number.
