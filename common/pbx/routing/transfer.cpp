@@ -182,8 +182,11 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
 
 bool redirect(pbx_connector_api& leg, pbx_user& by, const sig_party& target,
               std::vector<event> facilities) {
+    // Clients and applications move the user's party, a wake-up call moves the user's own phone.
+    const pbx_connector_api* const far = leg.links().far_leg();
+    const pbx_connector_api& ordering = far && leg.user() != &by ? *far : leg;
     return move_call(leg, [&](call_attempt& attempt) {
-        return attempt.dial(by, leg, target, std::move(facilities));
+        return attempt.dial(by, ordering, target, std::move(facilities));
     });
 }
 

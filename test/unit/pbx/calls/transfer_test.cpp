@@ -163,16 +163,22 @@ TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers)
     EXPECT_TRUE(anna->closed());
 }
 
-// The transferring phone has hung up, and the target still rings.
 TEST(pbx_transfer, a_phone_that_is_exempt_from_the_filter_also_transfers_without_it) {
-    office rig;
-    rig.define_filter();
-    rig.put_user("anna", "10", {"<user filter='local'/>", "<device hw='anna' no-filter='true'/>"});
-    const conversation talk = rig.connect(rig.register_phone("anna"), "20", rig.bob);
-    talk.caller->transfer_to("30");
-    EXPECT_TRUE(rig.carol.call());
+    for (const bool by_application : {false, true}) {
+        office rig;
+        rig.define_filter();
+        rig.put_user("anna", "10",
+                     {"<user filter='local'/>", "<device hw='anna' no-filter='true'/>"});
+        const conversation talk = rig.connect(rig.register_phone("anna"), "20", rig.bob);
+        if (by_application)
+            redirect(rig.leg_of("bob"), rig.user("anna"), {party_number::from_text("30")});
+        else
+            talk.caller->transfer_to("30");
+        EXPECT_TRUE(rig.carol.call()) << by_application;
+    }
 }
 
+// The transferring phone has hung up, and the target still rings.
 TEST(pbx_transfer, a_party_without_a_peer_gets_no_media_for_its_offer) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
