@@ -131,7 +131,7 @@ bool gk_interface_table::stays_registered(const gk_interface& removed) const {
     const interface_settings& old = removed.settings();
     return is_sip(removed.protocol()) && old.registers() && removed.sig_.is_shared() &&
            !first_interface(interfaces_, [&](const gk_interface& other) {
-               return !other.settings().disabled && is_in_the_way(old, other.settings());
+               return other.sig_ && is_in_the_way(old, other.settings());
            });
 }
 

@@ -251,6 +251,29 @@ TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
     }
 }
 
+TEST(relay_stacks, a_disabled_port_stays_registered_until_its_call_has_ended) {
+    gateway_rig rig;
+    const auto port = start_module<fake_signaling>("test_fake_signaling", "TEL1");
+    started_relay server({"gateway GW1 - /prot SIP /type ep /alias 20",
+                          "gateway GW2 - /prot SIP /addr 192.0.2.3 /port 5060",
+                          "route RT0 /from GW2 /to GW1 ->"},
+                         {.voip = "FIRST", .dns = "FIRST_DNS", .name = "SERVER"});
+    const std::string line = "interface TEL1 - RAB1 !f /reg SIP /reg.addr 192.0.2.4 /reg.alias 20 ";
+    rig.start({line, "route REG"});
+    h323_line& outside = rig.phone.add_line({.addr = ip_addr::v4(192, 0, 2, 4), .port = 5060});
+    app_call& caller = outside.dial(offer_to("20"));
+    const fake_call_ptr phone = port->take_call();
+    phone->answer();
+    std::ignore = caller.received();
+
+    rig.relay->update({line + "/disabled", "route REG"});
+    run_for(300 * ticks_per_second);
+    EXPECT_EQ(caller.received_until_release(), "");
+    phone->hang_up();
+    run_for(ticks_per_second);
+    EXPECT_FALSE(str::contains(server.command("regs"), " Up "));
+}
+
 // Phones always register at the default port.
 TEST(relay_stacks, a_sip_phone_is_called_after_its_interface_has_got_another_port) {
     gateway_rig rig;
