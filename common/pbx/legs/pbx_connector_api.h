@@ -55,8 +55,8 @@ struct leg_marks {
     int32_t line_index = -1;    // a trunk's line, or a park position
     uint8_t indication = 0;     // the type of call that group indications show
     bool is_parked_elsewhere = false; // the PBX to which it leads has parked the call
-    // Transfers that another PBX has reported since media last flowed.
-    uint32_t transfers_without_media = 0;
+    // Transfers that another PBX has reported, and the device's uptime when they were last checked.
+    uint32_t transfers = 0, transfers_checked_at = 0;
     // The endpoint's last request to its present peer, by FTY_REMOTE_HOLD or FTY_REMOTE_RETRIEVE.
     // Independent of call_flag::holding: FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays
     // on hold until it receives FTY_REMOTE_RETRIEVE.

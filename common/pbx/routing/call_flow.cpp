@@ -199,20 +199,11 @@ static bool expects_media(const sig_event_channels& channels) {
     return command == channels_command::proposal || command == channels_command::request;
 }
 
-static bool leads_to_phone(const pbx_connector_api& leg) {
-    return !leg.user() || !leg.pbx().peers().is_pbx(*leg.user());
-}
-
 void pass_channels(pbx_connector_api& leg, event& e) {
     sig_event_channels& channels = *e.as<sig_event_channels>();
-    if (channels.media.channels) {
-        // Between two other PBXs, offers may circle as well.
-        if (pbx_connector_api* far = leg.links().far_leg(); far && leads_to_phone(*far))
-            leg.marks().transfers_without_media = 0;
-        // After a request for an offer, a SIP line reports the end of the hold itself.
-        if (channels.media.command != channels_command::request)
-            end_former_hold(leg);
-    }
+    // After a request for an offer, a SIP line reports the end of the hold itself.
+    if (channels.media.channels && channels.media.command != channels_command::request)
+        end_former_hold(leg);
     if (pbx_connector_api* caller = leg.links().calling_leg()) {
         if (!caller->state().was_connected() && admit_early_media(leg, *caller, channels.media)) {
             caller->xmit(std::move(e));

@@ -1,5 +1,6 @@
 #include "common/pbx/routing/endpoint_requests.h"
 
+#include "common/os/kernel.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
@@ -86,11 +87,16 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
 }
 
 // Transfers at both ends can leave a call that only circles through PBXs. No phone is left to hang
-// up, and the notifications of the transfers would go round for ever. A call with a phone has media
-// long before its hundredth transfer.
+// up, and the notifications of the transfers would go round for ever. People and applications take
+// more than a second for each transfer.
 bool loops_between_pbxs(pbx_connector_api& leg) {
-    constexpr uint32_t most_transfers = 100;
-    return leads_to_pbx(leg) && ++leg.marks().transfers_without_media > most_transfers;
+    constexpr uint32_t between_checks = 50;
+    leg_marks& marks = leg.marks();
+    if (!leads_to_pbx(leg) || ++marks.transfers % between_checks)
+        return false;
+    const uint32_t now = kernel::get_uptime(),
+                   before = std::exchange(marks.transfers_checked_at, now);
+    return marks.transfers > between_checks && now - before < between_checks;
 }
 
 // Stores the new party at the far end of a trunk call, for phones that get the call later. The

@@ -361,6 +361,20 @@ TEST(pbx_transfer, the_hold_of_a_former_party_ends_for_the_held_one_alone) {
     }
 }
 
+// An application moves a waiting party from one announcement to the next.
+TEST(pbx_transfer, a_call_between_two_other_pbxs_survives_many_transfers) {
+    office rig;
+    const pbx_phone south = rig.add_phone("south", "8", {"<pseudo type='loc'/>"}),
+                    west = rig.add_phone("west", "9", {"<pseudo type='loc'/>"});
+    rig.put_entry("will", {{"h323", "will"}, {"e164", "60"}, {"loc", "west"}});
+    const conversation talk = rig.connect(south, "60", west);
+    for (int transfers = 0; transfers < 200; ++transfers) {
+        talk.called->send_facility(fty_event_ct_complete{});
+        rig.wait(2);
+    }
+    EXPECT_FALSE(talk.caller->is_over());
+}
+
 // Bob hears an announcement that Carol's number has changed.
 TEST(pbx_transfer, is_refused_if_the_consulted_party_has_disconnected) {
     office rig;
