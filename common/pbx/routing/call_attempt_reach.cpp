@@ -53,6 +53,13 @@ static std::string_view diversion_filter(const pbx_user& user) {
     return filter ? *filter : std::string_view();
 }
 
+// Whether a SIP line could take the name, perhaps a URI, for a telephone number.
+static bool may_be_a_number(const ucs2_text& name) {
+    const std::string uri = name.utf8();
+    const size_t user = uri.find(':') + 1;
+    return user == uri.size() || !str::is_alnum(uri[user]) || str::is_digit(uri[user]);
+}
+
 // Replaces the dialled number in the setup by the object's own, followed by the remaining digits.
 route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed_setup routed,
                                    branch on) {
@@ -65,7 +72,7 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
     if (!may_dial(by, filter,
                   found && by_name ? user_seen_by(*found.object, &by).number : setup.cdpn))
         return route_result::refused(cause_outgoing_calls_barred);
-    if (!by_name && !filter.empty())
+    if (!by_name && !filter.empty() && may_be_a_number(setup.dest_email))
         setup.dest_email = {}; // a SIP line dials the name if the number is only its access code
     if (!found) {
         const bool incomplete = found.result == pbx_destination::outcome::incomplete;

@@ -285,15 +285,19 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
     EXPECT_FALSE(str::contains(line.call()->received(), "SIG_INFO"));
 }
 
-TEST(pbx_call, a_line_gets_no_name_that_the_filter_has_not_checked) {
+TEST(pbx_call, a_line_gets_no_name_that_could_be_a_barred_number) {
     office rig;
     rig.define_filter();
     const pbx_phone line = rig.add_gateway();
     rig.put_user("anna", "10", {"<user filter='local'/>"});
-    sig_event_setup setup = pbx_phone::setup_to("0");
-    setup.dest_email = ucs2_text::from_utf8("0555");
-    rig.anna.dial(std::move(setup));
-    EXPECT_FALSE(line.call()->setup().dest_email);
+    for (const auto& [name, passes] : {std::pair("0555", false),
+                                       {"sip:0555;user=phone@firm.example", false},
+                                       {"sip:eva@firm.example", true}}) {
+        sig_event_setup setup = pbx_phone::setup_to("0");
+        setup.dest_email = ucs2_text::from_utf8(name);
+        rig.anna.dial(std::move(setup));
+        EXPECT_EQ(static_cast<bool>(line.call()->setup().dest_email), passes) << name;
+    }
 }
 
 TEST(pbx_call, disconnect_is_passed_on_only_with_audio) {
