@@ -339,6 +339,10 @@ bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay
     pbx_user& user = fork.user();
     routed.last_diverter = user.ref();
     routed.set_called(fork.record().target.party());
+    // If another system has forked the call, too, its forks and those here may lead to each other.
+    // Then it isn't enough to count hops: each round multiplies the calls.
+    if (find_facility<fty_event_forked>(routed.facilities))
+        routed.setup.hops /= 2;
     routed.facilities.emplace_back(fty_event_forked{});
 
     route_result result = route_result::refused(cause_no_route_to_destination);

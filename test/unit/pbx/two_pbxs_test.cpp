@@ -181,6 +181,25 @@ TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
     }
 }
 
+// The phones of a team at both PBXs ring together.
+TEST(two_pbxs, forks_that_lead_back_to_each_other_make_few_calls) {
+    constexpr const char* to_south = "<fork e164='20'/><fork e164='40'/>";
+    two_offices rig{
+        southern_pbx,
+        lib_string("<user cn='Anna' h323='anna' e164='10' loc='north'>%s</user>", to_south).c_str(),
+        lib_string("<user cn='Cleo' h323='cleo' e164='30' loc='north'>%s</user>", to_south).c_str(),
+        "<user cn='Ben' h323='ben' e164='20' loc='south'/>",
+        "<user cn='Dora' h323='dora' e164='40' loc='south'/>"};
+    const pbx_phone cleo = rig.master.register_phone("cleo");
+    for (const auto& [name, number] : {std::pair("ben", "20"), {"dora", "40"}})
+        rig.slave.add_phone(name, number, {"<fork e164='10'/>", "<fork e164='30'/>"});
+    const fake_call_ptr out = cleo.dial("10");
+    const size_t ringing = rig.slave.phones().open_calls().size();
+    EXPECT_GE(ringing, 2u);
+    EXPECT_LT(ringing, 20u);
+    out->hang_up();
+}
+
 // Anna transfers Ben to Cleo. Then Ben transfers Cleo to Dora.
 TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     four_phones rig;
