@@ -131,7 +131,7 @@ TEST_F(h323_trunk, a_call_without_a_destination_is_released_with_cause_44) {
         return setup;
     };
     for (const sig_event_setup& setup : {
-             with([](auto& e) { e.hops = 2; }), with([](auto& e) { e.media.channel = 0; }),
+             with([](auto& e) { e.media.channel = 0; }),
              with([](auto& e) { e.addr = ip_addr::v4(192, 0, 2, 99); }),
              with([](auto& e) { e.addr = str::to_ip("2001:db8::1").address; }), // no IPv6 sockets
          }) {
@@ -141,6 +141,15 @@ TEST_F(h323_trunk, a_call_without_a_destination_is_released_with_cause_44) {
     }
     // A line without a peer can't place calls.
     EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).received(), "SIG_REL");
+}
+
+// After cause 44, each system of a circle would try its next route, and so begin the circle anew.
+TEST_F(h323_trunk, a_call_that_has_gone_in_circles_is_released_with_a_cause_without_retries) {
+    sig_event_setup setup = voice_to("12");
+    setup.hops = 2;
+    app_call& caller = dial(setup);
+    EXPECT_EQ(caller.received() + wire(), "SIG_REL");
+    EXPECT_FALSE(cause_in_failure_set(caller.last<sig_event_rel>().cause, failure_causes::all));
 }
 
 TEST_F(h323_trunk, only_devices_of_the_same_vendor_get_hops_and_vendor_operations) {
