@@ -358,12 +358,17 @@ bool call_attempt::call_original_user() {
     return original && call(*original);
 }
 
-bool call_attempt::divert_after_failure(pbx_user& user, const cause_ie& cause, bool declined) {
-    if (declined || cause.is(cause_user_busy))
-        return tarv_os::divert(user, caller(), diversion_kind::cfb);
+bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause, bool declined) {
+    const bool busy = declined || cause.is(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);
-    return unanswered && tarv_os::divert(user, caller(), diversion_kind::cfnr);
+    if (!busy && !unanswered)
+        return false;
+    const route_result result =
+        tarv_os::divert(user, caller(), busy ? diversion_kind::cfb : diversion_kind::cfnr);
+    if (result.cause.is(cause_routing_error)) // see ring()
+        cause = result.cause;
+    return static_cast<bool>(result);
 }
 
 void call_attempt::stop_ringing() {

@@ -111,7 +111,7 @@ private:
     void on_no_reply();
     void ring_remaining_forks();
     bool call_original_user();
-    bool divert_after_failure(pbx_user& user, const cause_ie& cause, bool declined);
+    bool divert_after_failure(pbx_user& user, cause_ie& cause, bool declined);
     void stop_ringing();
 
     // Defined in call_attempt_reach.cpp

@@ -63,13 +63,14 @@ std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kin
     return std::nullopt;
 }
 
-bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind) {
+route_result divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind) {
     call_attempt* attempt = call_attempt::of(caller);
     if (!attempt || !attempt->routed().may_be_diverted())
-        return false;
+        return route_result::refused(cause_facility_rejected);
     const std::optional<sig_party> target =
         find_diversion(user, kind, caller, attempt->routed().last_diverter);
-    return target && attempt->divert(user, *target, kind);
+    return target ? attempt->divert(user, *target, kind)
+                  : route_result::refused(cause_facility_rejected);
 }
 
 } // namespace tarv_os

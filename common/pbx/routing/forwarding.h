@@ -7,6 +7,7 @@ namespace tarv_os {
 
 class pbx_connector_api;
 class pbx_user;
+struct route_result;
 
 using diversion_kind = diversion_record::kind;
 
@@ -24,8 +25,8 @@ void clear_forward(pbx_user& user, diversion_kind kind);
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
                                         const pbx_connector_api& caller,
                                         const pbx_user* last_diverter);
-// Diverts a call that rings at the user, if the user has a rule of that kind for it. Otherwise
-// returns false, and the call keeps ringing.
-bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind);
+// Diverts a call that rings at the user, if the user has a rule of that kind for it. Otherwise the
+// call keeps ringing.
+route_result divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind);
 
 } // namespace tarv_os

@@ -195,6 +195,22 @@ TEST(pbx_trunk, diverts_once_for_each_reason) {
     EXPECT_EQ(rig.anna.call()->last<fty_event_diverting_leg2>().counter, 1);
 }
 
+// Users divert their calls over the line, until a circle has used up the hops. A diversion by the
+// trunk would only begin the circle anew.
+TEST(pbx_trunk, diverts_no_call_that_has_gone_in_circles) {
+    trunk_office rig("", "<busy e164='30'/><no-resp e164='30'/>");
+    rig.put_user("bob", "20", {"<cd type='cfb'><ep e164='0123'/></cd>"});
+    rig.put_user("dave", "40", {"<cd type='cfnr'><ep e164='0123'/></cd>"}); // he has no phone
+    for (const char* number : {"20", "40"}) {
+        sig_event_setup setup = pbx_phone::setup_to(number);
+        setup.hops = 1;
+        const fake_call_ptr in = rig.line.dial(setup);
+        if (const fake_call_ptr at_bob = rig.bob.call())
+            at_bob->hang_up(cause_user_busy);
+        EXPECT_EQ(in->cause(), cause_routing_error) << number;
+    }
+}
+
 TEST(pbx_trunk, no_call_from_the_line_returns_to_the_line) {
     trunk_office rig("int-loopback='true'", "<loopback e164='30'/>");
     rig.call_in("0123");
