@@ -197,6 +197,9 @@ route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_part
     const route_result result = by == called_
                                     ? divert(*by, target, kind)
                                     : forward(*by, target, kind, routed_.clone(), branch::fork);
+    // ring() stores the hops that are left, but not for a line, which may deflect the call again.
+    if (by->kind() == user_kind::gateway && routed_.setup.hops)
+        --routed_.setup.hops;
     if (!result)
         called_leg.links().set_calling_leg(&caller());
     return result;

@@ -139,6 +139,15 @@ TEST(pbx_trunk, the_line_redirects_a_call_to_another_number_outside) {
     EXPECT_EQ(rig.line.call()->setup().cdpn.digits(), "9040888");
 }
 
+TEST(pbx_trunk, outside_numbers_that_are_forwarded_to_each_other_run_out_of_hops) {
+    trunk_office rig("");
+    const fake_call_ptr out = rig.anna.dial("0123");
+    for (int rounds = 0; rounds < 300 && !out->is_over(); ++rounds)
+        rig.line.call()->send_facility(fty_event_diversion_callreroute{
+            .called = {party_number::from_text(rounds % 2 ? "123" : "124")}});
+    EXPECT_EQ(out->cause(), cause_routing_error);
+}
+
 TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
     const struct {
         const char *destination, *dialled;
