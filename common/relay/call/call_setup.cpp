@@ -42,6 +42,17 @@ static bool open_incoming_channel(relay_connector& leg, const gk_interface& from
     return true;
 }
 
+// Only a device of the same vendor at which the relay registers gets a hop count over H.323. But a
+// call keeps its conference identifier from one relay to the next.
+static bool goes_in_circles(const relay_context& relay, const sig_event_setup& setup) {
+    constexpr int most_rounds = 64;
+    const auto is_same = [&](const relay_entity& other) {
+        return other.request.setup.cdpn == setup.cdpn;
+    };
+    return setup.conf_id && std::ranges::count_if(relay.calls.with_conference_id(*setup.conf_id),
+                                                  is_same) > most_rounds;
+}
+
 void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
                   sig_event_setup& setup) {
     using use = relay_entity::use;
@@ -58,6 +69,10 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     const bool is_disabled = from.settings().disabled;
     if (is_disabled || (!channel && setup.bc != bearer_without_media)) {
         refuse(is_disabled ? cause_destination_out_of_order : cause_user_busy);
+        return relay.calls.remove(call);
+    }
+    if (goes_in_circles(relay, setup)) {
+        refuse(cause_routing_error);
         return relay.calls.remove(call);
     }
     call.progress.dial();
