@@ -31,6 +31,12 @@ void call_progress::clear() {
         dates_.disconnected = kernel::get_date();
 }
 
+void call_progress::clock_moved(int64_t seconds) {
+    for (int64_t* date : {&dates_.alerted, &dates_.connected})
+        if (*date)
+            *date += seconds;
+}
+
 void call_progress::go_on_after(const call_progress& ended) {
     dates_.alerted = ended.dates_.alerted;
     dates_.disconnected = 0; // the former party may already have hung up

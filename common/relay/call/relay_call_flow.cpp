@@ -164,7 +164,7 @@ private:
     // Sets our clock by the time from the network, which is local time without a time zone. When
     // summer time ends, one hour occurs twice. So leave the clock unchanged if its local time is
     // the same.
-    static void follow_clock_of(std::span<const uint8_t> datetime) {
+    void follow_clock_of(std::span<const uint8_t> datetime) const {
         constexpr int64_t tolerance = 90; // seconds, because the element has no seconds
         const std::tm shown{.tm_min = datetime[4],
                             .tm_hour = datetime[3],
@@ -175,10 +175,14 @@ private:
         const int64_t reading = lib_timegm(shown);
         // 0 for an invalid date: some networks send zeros.
         const int64_t date = reading ? kernel::local_to_date(shown) : 0;
+        if (date <= 0)
+            return;
+        const int64_t own = kernel::get_date();
         const auto is_near = [](int64_t a, int64_t b) { return std::abs(a - b) <= tolerance; };
-        if (date > 0 && !is_near(date, kernel::get_date()) &&
-            !is_near(reading, lib_timegm(kernel::get_local_date())))
-            kernel::set_date(date);
+        if (is_near(date, own) || is_near(reading, lib_timegm(kernel::get_local_date())))
+            return;
+        kernel::set_date(date);
+        call_.progress.clock_moved(date - own);
     }
 
     void on_conn(sig_event_conn& e) {
