@@ -9,6 +9,7 @@
 
 #include <charconv>
 #include <set>
+#include <utility>
 
 namespace tarv_os {
 
@@ -48,8 +49,8 @@ void wakeup_clock::keep_time() {
         timer_.start(wakeup_interval * ticks_per_second);
 }
 
-// Calls that lie between the last check and now are due. After a change of the clock none are,
-// except those in the hour that daylight saving time skips.
+// Calls that lie between the last check and now are due, also in the hour that daylight saving time
+// skips. After any other change of the clock, only those of the last ten seconds are.
 void wakeup_clock::check() {
     constexpr uint32_t longest_gap = 3600 + 2 * wakeup_interval;
     const std::tm local = kernel::get_local_date();
@@ -57,9 +58,13 @@ void wakeup_clock::check() {
     const auto since = [now](uint32_t time) {
         return (now + seconds_of_a_day - time) % seconds_of_a_day;
     };
+    if (local.tm_year > std::exchange(year_, local.tm_year) + 1)
+        last_check_.reset(); // a device starts in 1970, and has now learned its date
     uint32_t gap = last_check_ ? since(*last_check_) : wakeup_interval;
-    if (gap > longest_gap)
-        gap = 0;
+    if (gap > seconds_of_a_day - longest_gap)
+        gap = 0; // set back by up to an hour, so these calls have been placed
+    else if (gap > longest_gap)
+        gap = wakeup_interval;
     last_check_ = now;
 
     std::vector<std::pair<uint32_t, user_ref>> due;

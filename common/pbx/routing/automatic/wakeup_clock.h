@@ -35,6 +35,7 @@ private:
     schedule schedule_;
     std::multimap<const pbx_user*, schedule::iterator> by_user_;
     std::optional<uint32_t> last_check_; // the second of the day
+    int year_ = 0;                       // of the last check
 };
 
 } // namespace tarv_os

@@ -275,12 +275,13 @@ TEST(pbx_park, a_phone_gets_the_requested_position_or_the_lowest_free_one) {
     EXPECT_EQ(results, "1 0 2 refused");
 }
 
-static void set_clock(uint32_t hour, uint32_t minute, uint32_t second) {
-    const std::tm day{.tm_sec = static_cast<int>(second),
-                      .tm_min = static_cast<int>(minute),
-                      .tm_hour = static_cast<int>(hour),
+static void set_clock(int hour, int minute, int second, int year = 2020) {
+    const std::tm day{.tm_sec = second,
+                      .tm_min = minute,
+                      .tm_hour = hour,
                       .tm_mday = 1,
-                      .tm_year = 120};
+                      .tm_year = year - 1900,
+                      .tm_isdst = -1};
     kernel::set_date(kernel::local_to_date(day));
 }
 
@@ -306,6 +307,19 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     set_clock(7, 5, 0);
     rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
+}
+
+TEST(pbx_wakeup, only_calls_due_now_are_placed_when_a_device_learns_its_date) {
+    for (const int hour_in_1970 : {0, 6}) {
+        office rig;
+        set_clock(hour_in_1970, 20, 0, 1970);
+        rig.put_user("bob", "20", {"<wakeup h='6' m='30'/>", "<wakeup h='7'/>"});
+        rig.wait(10);
+        set_clock(7, 0, 5);
+        rig.wait(10);
+        EXPECT_TRUE(rig.bob.call());
+        EXPECT_FALSE(rig.bob.call());
+    }
 }
 
 // If the offer didn't wait, two SIP phones would hear each other only after six seconds.
