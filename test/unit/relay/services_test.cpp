@@ -154,8 +154,6 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_nig
             .datetime = {datetime[0], datetime[1], datetime[2], datetime[3], datetime[4]}});
         EXPECT_EQ(kernel::get_date(), then);
     }
-    unsetenv("TZ");
-    tzset();
 }
 
 // ---- Call completion

@@ -1,8 +1,11 @@
-// Resets the time and the kernel's counters before each test, so that earlier tests of the process
-// have no influence.
+// Resets the time, the time zone and the kernel's counters before each test, so that earlier tests
+// of the process and the machine's time zone have no influence.
 #include "test/os/kernel.h"
 
 #include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <ctime>
 
 namespace tarv_os {
 
@@ -14,6 +17,8 @@ struct fresh_kernel : testing::EmptyTestEventListener {
         kernel.timers.reset();
         kernel.date = 0;
         kernel.requests = 0;
+        setenv("TZ", "UTC", 1);
+        tzset();
     }
 };
 
