@@ -124,6 +124,7 @@ void pbx::apply_runtime_settings() {
 void pbx::password_changed() {
     peers_.secrets_changed();
     registrar_.verify_admin_devices();
+    registrar_.follow_all_devices(); // the PBX may only now be able to decipher their passwords
 }
 
 void pbx::report_obsolete_pickup(bool configured) {

@@ -188,8 +188,9 @@ void registrar::follow_devices(pbx_user& user) {
         const device_record* device = identity.find_device(own.device().hw);
         if (!device || device->reg != own.device().reg)
             return true;
-        // A registration that has failed may succeed with the user's new password.
-        return !own.is_line() && !(is_local && own.registration());
+        // A registration that has failed may succeed now. With an old password, it fails when it is
+        // renewed.
+        return !own.is_line() && !(is_local && own.registration() && !has_new_password(own));
     });
     for (pbx_registration* registration : user.registrations().all()) {
         if (registration->retired() || registration->has_device())
@@ -202,6 +203,11 @@ void registrar::follow_devices(pbx_user& user) {
     for (const device_record& device : std::vector(identity.devices()))
         if (is_local && device.reg && !user.registrations().find_device(device.hw))
             register_device(user, device);
+}
+
+void registrar::follow_all_devices() {
+    for (pbx_user& user : pbx_.users().all())
+        follow_devices(user);
 }
 
 // ---- Signalings of the PBX's own
@@ -254,6 +260,12 @@ void registrar::register_device(pbx_user& user, const device_record& device) {
     made.open_registration(std::move(config));
     made.send(ras_event_start{});
     made.listen("PBX-LISTEN");
+}
+
+bool registrar::has_new_password(const user_signaling& registration) const {
+    const std::optional<stored_password>& stored = registration.user().record().password;
+    const std::optional<std::string> password = stored ? pbx_.secrets().decipher(*stored) : "";
+    return password && registration.interface().protect_password(*password) != registration.key();
 }
 
 pbx_registration* registrar::register_sig(pbx_sig_info& info, pbx_user& user, std::string_view hw,

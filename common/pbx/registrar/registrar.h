@@ -48,6 +48,7 @@ public:
     void verify_admin_devices(); // verifies the devices that use the PBX's own password
     void verify_all();
     void follow_devices(pbx_user& user); // adapts the registrations to the user's devices
+    void follow_all_devices();           // the same for all users
     void release(pbx_user& user); // removes the user's registrations, and notifies their endpoints
     void call_began(context_t reference);
     void call_ended(context_t reference);
@@ -64,6 +65,7 @@ private:
     void refresh(pbx_registration& registration, pbx_user& user, registered_endpoint endpoint);
     void verify(const pbx_registration& registration, bool unregister = false) const;
     void register_device(pbx_user& user, const device_record& device);
+    bool has_new_password(const user_signaling& registration) const;
     user_signaling& add_signaling(pbx_user& user, voip_interface& interface,
                                   const device_record& device);
     pbx_registration& make(registration_origin from, pbx_user& user, voip_interface* interface,

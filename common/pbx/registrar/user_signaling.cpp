@@ -26,6 +26,7 @@ pbx_registration* user_signaling::open_line(pbx_sig_info& info, registered_endpo
 
 void user_signaling::open_registration(signaling_config config, std::function<void()> changed) {
     changed_ = std::move(changed);
+    key_ = config.key;
     if (voip_provider* provider = interface_.provider())
         open(*provider, std::move(config));
 }

@@ -16,7 +16,10 @@ public:
 
     // Call this before the signaling has a registration.
     void set_user(pbx_user& user) { user_ = &user; }
+    const pbx_user& user() const { return *user_; }
+    const voip_interface& interface() const { return interface_; }
     const device_record& device() const { return device_; }
+    const octets& key() const { return key_; } // protected password of open_registration()
     pbx_registration* registration() const;
     bool is_line() const { return is_line_; }
 
@@ -36,6 +39,7 @@ private:
     pbx_user* user_ = nullptr;
     voip_interface& interface_;
     const device_record device_;
+    octets key_;
     bool is_line_ = false;
     context_t reference_ = 0;
     observer_list<pbx_sig_info> line_observer_;

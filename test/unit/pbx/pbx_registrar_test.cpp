@@ -9,7 +9,7 @@
 #include "common/pbx/users/user_registrations.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
-#include "test/unit/rig/pbx_rig.h"
+#include "test/unit/rig/pbx_admin_client.h"
 
 #include <gtest/gtest.h>
 
@@ -338,6 +338,32 @@ TEST(pbx_registrar, registers_at_another_pbx_for_a_device) {
     EXPECT_EQ(rig.stack().signalings.size(), 2u);
     out->hang_up();
     EXPECT_EQ(rig.stack().signalings.size(), 1u);
+}
+
+TEST(pbx_registrar, registers_elsewhere_with_the_new_password_of_a_user) {
+    registrar_rig rig;
+    const auto key = [](const started_pbx& at) {
+        return std::string(byte_view(at.stack().signalings.back()->config.key).characters());
+    };
+    const auto put_line = [&](started_pbx& at, const char* password) {
+        at.put_user("line", "0",
+                    {rig.with_password(password), "<device hw='account'><reg/></device>"});
+    };
+    put_line(rig, "old");
+    rig.stack().signalings.back()->come_up({});
+    put_line(rig, "new");
+    EXPECT_EQ(key(rig), "new");
+
+    // A new PBX gets the entries of this one before it gets the password to read them.
+    started_pbx other("PBX1", "/mode master");
+    const stored_secrets sealed = rig.pbx().secrets().seal({}, "pbx-secret", std::nullopt);
+    other.put_entry("_ADMIN_",
+                    {{"pbx", lib_string("<user pwd='%s' key='%s'/>", hex_of_bytes(*sealed.pwd),
+                                        hex_of_bytes(*sealed.key))}});
+    put_line(other, "new");
+    EXPECT_EQ(key(other), "");
+    pbx_admin_client(other).command("<add><admin pwd='pbx-secret'/></add>");
+    EXPECT_EQ(key(other), "new");
 }
 
 TEST(pbx_registrar, creates_lines_for_devices_without_a_protocol) {
