@@ -160,6 +160,7 @@ void peer_systems::register_as_standby() {
                             .name = "STANDBY-REG"};
     alias_list_put_h323(config.alias, standby_name(settings.location));
     standby_ = std::make_unique<user_signaling>(pbx_, interface);
+    is_passive_ = false;
     standby_->open_registration(std::move(config), [this] { active_changed(); });
     standby_->send(ras_event_start{});
     standby_->set_user(pbx_.users().add(built_in::active));
@@ -170,6 +171,10 @@ void peer_systems::register_as_standby() {
 void peer_systems::active_changed() {
     if (master_registered())
         pbx_.registrations().verify_all();
+    if (is_passive_ != master_registered()) {
+        is_passive_ = !is_passive_;
+        pbx_.registrations().follow_all_devices();
+    }
     if (!slave_ || slave_started_ == standby_active())
         return;
     if (standby_active())

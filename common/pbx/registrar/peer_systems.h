@@ -70,6 +70,7 @@ private:
     std::unique_ptr<user_signaling> standby_;
     std::string slave_document_;
     bool slave_started_ = false;
+    bool is_passive_ = false; // a standby whose active PBX works
 };
 
 } // namespace tarv_os

@@ -183,14 +183,16 @@ void registrar::verify_all() {
 
 void registrar::follow_devices(pbx_user& user) {
     const user_identity& identity = user.identity();
-    const bool is_local = pbx_.numbers().is_local(user.location());
+    // A standby leaves these registrations to the active PBX, or both would get each call.
+    const bool registers =
+        pbx_.numbers().is_local(user.location()) && !pbx_.peers().master_registered();
     close_signalings(user, [&](const user_signaling& own) {
         const device_record* device = identity.find_device(own.device().hw);
         if (!device || device->reg != own.device().reg)
             return true;
         // A registration that has failed may succeed now. With an old password, it fails when it is
         // renewed.
-        return !own.is_line() && !(is_local && own.registration() && !has_new_password(own));
+        return !own.is_line() && !(registers && own.registration() && !has_new_password(own));
     });
     for (pbx_registration* registration : user.registrations().all()) {
         if (registration->retired() || registration->has_device())
@@ -201,7 +203,7 @@ void registrar::follow_devices(pbx_user& user) {
             release(*registration);
     }
     for (const device_record& device : std::vector(identity.devices()))
-        if (is_local && device.reg && !user.registrations().find_device(device.hw))
+        if (registers && device.reg && !user.registrations().find_device(device.hw))
             register_device(user, device);
 }
 

@@ -366,6 +366,23 @@ TEST(pbx_registrar, registers_elsewhere_with_the_new_password_of_a_user) {
     EXPECT_EQ(key(other), "new");
 }
 
+TEST(pbx_registrar, registers_elsewhere_from_a_standby_only_while_the_active_pbx_is_down) {
+    registrar_rig rig("/mode standby /standby 192.0.2.2");
+    const auto find = [&](std::string_view name) -> fake_signaling* {
+        for (const auto& each : rig.stack().signalings)
+            if (each->name() == name)
+                return each.get();
+        return nullptr;
+    };
+    rig.put_user("line", "0", {"<device hw='account'><reg/></device>"});
+    EXPECT_TRUE(find("PBX-OUT-REG"));
+    find("STANDBY-REG")->come_up({.addr = ip_addr::v4(192, 0, 2, 2)});
+    EXPECT_FALSE(find("PBX-OUT-REG"));
+    find("STANDBY-REG")->send_bound(ras_event_registration_down{});
+    serial_queue_run();
+    EXPECT_TRUE(find("PBX-OUT-REG"));
+}
+
 TEST(pbx_registrar, creates_lines_for_devices_without_a_protocol) {
     struct line_owner final : pbx_sig_info {
         void recv(pbx_registration&, event& e) override { heard += e.type()->name; }
