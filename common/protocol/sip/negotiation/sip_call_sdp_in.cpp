@@ -229,9 +229,10 @@ received_sdp::result received_sdp::answer_as_before() {
 
 // Some phones on hold fall silent. If such a phone only refreshes the session, it doesn't hold.
 void received_sdp::follow_offer() {
-    const bool is_refresh = text_ == descriptions_.answer_to_hold.view();
-    if (direction_ != direction::inactive || !is_refresh)
-        call_.hold.peer_offers(direction_);
+    if (direction_ == direction::inactive && text_ == descriptions_.answer_to_hold.view())
+        return;
+    descriptions_.answer_to_hold = {};
+    call_.hold.peer_offers(direction_);
 }
 
 // The direction of our last offer. The call layer's own SDP text may have another one than the

@@ -38,8 +38,8 @@ struct sip_descriptions : sip_session {
     // peer's next offer even if it repeats the same media.
     channels agreed;
     bool agreed_on_hold = false; // the peer held the call then
-    // The peer's answer to our hold, until our next offer. It is no hold by the peer, even if the
-    // peer repeats it to refresh the session.
+    // The peer's answer to our hold, until either side offers something else. It is no hold by the
+    // peer, even if the peer repeats it to refresh the session.
     text answer_to_hold;
 
     // True if the peer has refused the last change, and doesn't know these media of the call layer.

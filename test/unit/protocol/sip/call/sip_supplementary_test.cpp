@@ -625,6 +625,19 @@ TEST(sip_facility, a_silent_peer_on_hold_does_not_hold_by_refreshing_the_session
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
+// Some phones never change the version of their SDP, so a hold may repeat an earlier answer.
+TEST(sip_facility, a_silent_peer_on_hold_can_hold_after_it_has_offered_to_talk) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_hold_notify{});
+    const sip_extra silence = rig.peer.changed_media("inactive");
+    rig.respond("INVITE", 200, silence);
+    rig.peer_offers("sendrecv");
+    rig.request("ACK");
+    std::ignore = rig.app.received();
+    rig.request("INVITE", silence);
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
+}
+
 // Some phones on hold describe what they would like even if our offer is "inactive", and others
 // fall silent. The same description counts if it comes as an offer.
 TEST(sip_facility, answers_of_a_peer_on_hold_neither_hold_nor_retrieve) {
