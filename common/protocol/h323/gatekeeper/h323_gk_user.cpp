@@ -57,8 +57,7 @@ void h323_gk_user::on_stop(ras_event_stop&) {
 }
 
 void h323_gk_user::on_set_id(ras_event_set_gk_id& e) {
-    // The event has only the beginning of a long name. If that is the same, the name stays.
-    if (e.gk_id != ras_event_set_gk_id{id_.utf8()}.gk_id)
+    if (!e.repeats(id_.utf8()))
         id_ = ucs2_text::from_utf8(e.gk_id.view());
     for (h323_ras_client& client : clients_) {
         const ucs2_text& wanted = client.request().gatekeeper_id;

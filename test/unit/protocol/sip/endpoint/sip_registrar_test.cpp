@@ -454,6 +454,17 @@ TEST(sip_registrar, a_phone_writes_an_international_domain_in_ascii) {
     EXPECT_TRUE(rig.gatekeeper.last<ras_event_discovery>().own_id);
 }
 
+TEST(sip_registrar, keeps_a_long_domain_that_it_is_given_again) {
+    const std::string domain = "telephone.northern-towns.example.org";
+    sip_registrar_rig rig;
+    event_recorder<> relay;
+    rig.add_registrar(relay, domain.c_str());
+    relay.send(ras_event_set_gk_id{domain});
+    rig.peer.own = rig.peer.other = "<sip:anna@" + domain + ">";
+    rig.request("REGISTER");
+    EXPECT_EQ(relay.received(), "RAS_DISCOVERY");
+}
+
 TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
     sip_registrar_rig rig;
     rig.admit(1);
