@@ -6,7 +6,6 @@
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_header_fields.h"
-#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -140,8 +139,7 @@ void sip_call_invites::accept_update(sip_tas& update, const text& sdp) {
 
 void sip_call_invites::send(sip_reinvite_reason reason, const sip_call_options& options) {
     sip_client& client = *call_.client();
-    auto& invite =
-        sip_tac_invite::create(client, sip_next_sequence(), client.destination(), reason);
+    auto& invite = sip_tac_invite::create(client, client.next_cseq(), client.destination(), reason);
     sent_ = &invite;
     has_crossed_ = false;
     timed_out_ = 0;

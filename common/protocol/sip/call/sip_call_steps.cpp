@@ -3,7 +3,6 @@
 #include "common/protocol/sip/call/sip_call_sending.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
-#include "common/protocol/sip/message/sip_identifiers.h"
 
 namespace tarv_os {
 
@@ -42,7 +41,7 @@ bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIP
         return false;
     calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
                    call.auth);
-    return tac.restart(call.auth, sip_next_sequence());
+    return tac.restart(call.auth, tac.user().next_cseq());
 }
 
 void sip_report_refused_password(const sip_call& call) {

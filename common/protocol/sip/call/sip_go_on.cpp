@@ -15,7 +15,6 @@
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
 namespace tarv_os {
@@ -88,7 +87,7 @@ void sip_try_again(sip_call& call) {
         return;
     }
     call.note_function("serial_timeout", "Re-try reINVITE ...");
-    if (refused->restart(sip_next_sequence()))
+    if (refused->restart(refused->user().next_cseq()))
         return;
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call.call_number);
     if (call.exchange.is(sip_exchange::peer_must_answer) &&

@@ -7,7 +7,6 @@
 #include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
-#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_name_lookup.h"
 #include "common/protocol/sip/provider/sip_options_answer.h"
@@ -138,7 +137,7 @@ sip_destination sip_client::destination() const {
 }
 
 sip_tac& sip_client::new_request() {
-    return sip_tac::create(*this, sip_next_sequence(), destination());
+    return sip_tac::create(*this, next_cseq(), destination());
 }
 
 std::string sip_client::get_user_agent() {

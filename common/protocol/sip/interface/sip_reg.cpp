@@ -255,7 +255,7 @@ void sip_reg::send_register(uint32_t expires) {
 
     if (pending_)
         pending_->cancel();
-    pending_ = &sip_tac::create(*this, sip_next_sequence(), destination());
+    pending_ = &sip_tac::create(*this, next_cseq(), destination());
     if (probing_)
         pending_->set_timeout(probe_seconds);
     if (sip_auth_data& known = login.answer(); known && known.scheme == sip_auth_scheme::digest)

@@ -1,9 +1,9 @@
 #include "common/protocol/sip/interface/sip_reg_login.h"
 
 #include "common/protocol/sip/message/sip_headers.h"
-#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
+#include "common/protocol/sip/transaction/sip_transaction_user.h"
 
 namespace tarv_os {
 
@@ -23,11 +23,11 @@ bool sip_reg_login::repeat_register(sip_tac& tac, const SIPMessage& challenge, s
 
     const SIP_Digest_Authenticate digest(challenge);
     if (digest.nonce.empty())
-        return answer_ntlm(challenge) && tac.restart(answer_, sip_next_sequence());
+        return answer_ntlm(challenge) && tac.restart(answer_, tac.user().next_cseq());
     const bool repeated = digest.nonce == answer_.nonce && !digest.stale;
     calc_auth_data(provider_, challenge.response_code(), "REGISTER", uri, digest, account_,
                    answer_);
-    return !repeated && tac.restart(answer_, sip_next_sequence());
+    return !repeated && tac.restart(answer_, tac.user().next_cseq());
 }
 
 bool sip_reg_login::answer_ntlm(const SIPMessage& challenge) {
@@ -48,7 +48,7 @@ bool sip_reg_login::repeat_once(sip_tac& tac, const SIPMessage& challenge, str::
     if (!sip_is_challenge(challenge.response_code()) || !sip_can_authorize(tac, account_, aor))
         return false;
     calc_auth_data(provider_, challenge, uri, account_, answer_);
-    return tac.restart(answer_, sip_next_sequence());
+    return tac.restart(answer_, tac.user().next_cseq());
 }
 
 } // namespace tarv_os

@@ -24,12 +24,13 @@ uint32_t sip_first_sequence(uint32_t random) {
     return first < near_the_end ? first : first - near_the_end;
 }
 
-uint32_t sip_next_sequence() {
+uint32_t sip_next_sequence(uint32_t after) {
+    constexpr uint32_t last_shared = 0x7f7fffff; // higher ones are for dialogs that go on then
     static uint32_t next = sip_first_sequence(kernel::get_random());
-    next &= highest_sequence;
-    if (next == 0)
+    if (next == 0 || next > last_shared)
         next = 1;
-    return next++;
+    const uint32_t shared = next++;
+    return shared > after || after == highest_sequence ? shared : after + 1;
 }
 
 size_t sip_weighted_pick(std::span<const uint16_t> weights) {

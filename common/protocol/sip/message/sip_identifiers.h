@@ -11,13 +11,15 @@ namespace tarv_os {
 std::string sip_make_call_id(const ip_addr& local, const guid& id);
 std::string sip_make_call_id(const ip_addr& local); // asks the kernel for a GUID
 
-// Returns the first sequence number for a random value. Numbers start again after the highest one,
-// and a peer would then ignore the requests of a running dialog as old. So the first number is
-// always far from the highest.
+// Returns the first sequence number for a random value. It is always far from the highest one.
 uint32_t sip_first_sequence(uint32_t random);
 // Returns the next number for CSeq headers and tags. It is never 0, and below 2^31. Only the first
 // call asks the kernel for a random value.
-uint32_t sip_next_sequence();
+//
+// After years the numbers start again, but peers refuse a request if an earlier one of the same
+// dialog or registration had a higher number. So the result is higher than the last number used
+// there, `after`.
+uint32_t sip_next_sequence(uint32_t after = 0);
 
 // Returns a random index, weighted by RFC 2782; 0 if all weights are 0.
 size_t sip_weighted_pick(std::span<const uint16_t> weights);

@@ -92,7 +92,7 @@ void sip_outbound_subscription::subscribe() {
         return;
     note("sip_subscription::subscribe(%s) expires=%u ...", package_name(), expires_);
     unsubscribed_ = ending();
-    sip_tac& tac = sip_tac::create(*user_, sip_next_sequence(), server_);
+    sip_tac& tac = sip_tac::create(*user_, user_->next_cseq(), server_);
     subscribe_ = &tac;
     tac.xmit_subscribe_request(
         dialog_, {.event = package, .eventlist = eventlist, .expires = expires_, .body = body()});

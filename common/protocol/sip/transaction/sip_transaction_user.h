@@ -65,6 +65,8 @@ public:
 
     sip_transport* transport = nullptr; // must be set before the first transaction is created
 
+    // Returns the CSeq number for the owner's next request. It is higher than the last one.
+    uint32_t next_cseq();
     // The oldest request of this owner that is still alive, or null.
     const sip_transaction* oldest_request() const { return client_transactions_.first(); }
 
@@ -72,6 +74,7 @@ private:
     friend class sip_transaction_table;
 
     list<sip_transaction, detail::transaction_of_owner> client_transactions_, server_transactions_;
+    uint32_t last_cseq_ = 0;
 };
 
 // Owner of transactions whose own owner no longer exists.

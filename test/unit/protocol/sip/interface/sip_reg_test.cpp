@@ -1,6 +1,7 @@
 #include "common/lib/codec/base64.h"
 #include "common/lib/crypto/digest_auth.h"
 #include "common/protocol/ntlm/ntlm.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
 #include "test/unit/protocol/sip/sip_registrant.h"
 
 #include <gtest/gtest.h>
@@ -9,6 +10,24 @@ namespace tarv_os {
 namespace {
 
 using namespace std::string_literals;
+
+// ---- Requests
+
+// In a suite of its own, because the first number is drawn once in each process.
+TEST(sip_cseq, keeps_rising_in_a_registration_that_lasts_for_years) {
+    sip_registrant rig;
+    rig.kernel.random = 0x7effffff; // the highest first number
+    rig.start();
+    const auto number = [&] { return str::to_unsigned(rig.last("REGISTER").header("CSeq")); };
+    rig.grant(3600);
+    const uint32_t before = number();
+    constexpr int all_that_are_left = 17'000'000;
+    for (int used = 0; used < all_that_are_left; ++used)
+        sip_next_sequence();
+    rig.wait_for_message();
+    EXPECT_GT(number(), before);
+    EXPECT_LT(number(), 1u << 31);
+}
 
 // ---- Answers
 

@@ -119,6 +119,9 @@ TEST(sip_identifiers, call_id_and_sequence) {
     const uint32_t first = sip_next_sequence();
     EXPECT_NE(first, 0u);
     EXPECT_EQ(sip_next_sequence(), first + 1);
+    EXPECT_EQ(sip_next_sequence(first), first + 2);
+    EXPECT_EQ(sip_next_sequence(0x7f7fffff), 0x7f800000u); // the shared numbers have started again
+    EXPECT_EQ(sip_next_sequence(0x7fffffff), first + 4);
     EXPECT_EQ(sip_first_sequence(0xf1234567), 0x71234567u);
     EXPECT_EQ(sip_first_sequence(0x7ffffffe), 0xfffffeu);
 }
