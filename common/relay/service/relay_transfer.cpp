@@ -95,7 +95,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     ending.progress.end_record();
     const call_records::report end = records.describe("X", transferred.other(), &replaced);
     // If the party still rings, the other call's conversation has ended, too.
-    const bool rings = !transferred.is_incoming() && !ending.progress.dates().connected;
+    const bool rings = transferred.is_called && !ending.progress.dates().connected;
     if (rings && continuing.progress.dates().connected) {
         continuing.progress.end_record();
         records.call_event("X", replaced, &transferred.other());

@@ -216,6 +216,20 @@ TEST(relay_transfer, an_identity_lets_one_new_call_replace_a_leg) {
     EXPECT_FALSE(far_end->is_over());
 }
 
+// Anna connects Ben with Cleo, whose phone still rings. Ben connects Cleo with Dora.
+TEST(relay_transfer, a_phone_that_never_answers_has_no_conversation_in_the_records) {
+    services_rig rig;
+    kernel::set_date(1'000'000'000);
+    const auto [anna, ben] = rig.connect("GW1", "GW2", "20");
+    const fake_call_ptr anna_too = rig.dial("GW1", "30"), cleo = rig.line("GW3").take_call();
+    anna_too->transfer_to(*anna);
+    const auto [ben_too, dora] = rig.connect("GW2", "GW1", "10");
+    ben->transfer_to(*ben_too);
+    rig.relay.recorded();
+    cleo->hang_up();
+    EXPECT_FALSE(str::contains(rig.relay.recorded(), "&connect_time="));
+}
+
 TEST(relay_transfer, an_isdn_phone_may_transfer_a_party_that_replaced_another) {
     services_rig rig("i");
     const auto [phone, replaced] = rig.connect("BRI1", "GW2", "20");
