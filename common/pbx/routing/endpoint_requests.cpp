@@ -99,6 +99,18 @@ bool loops_between_pbxs(pbx_connector_api& leg) {
     return marks.transfers > between_checks && now - before < between_checks;
 }
 
+// A user of the other PBX who has withheld the number may get the call back. That PBX then names
+// the user again, because it doesn't know that the number is withheld.
+void keep_party_withheld(const pbx_connector_api& leg, std::vector<event>& facilities) {
+    const party_number& known = leg.parties().own.number;
+    if (!known.is_restricted() || known.digits().empty() || !leads_to_pbx(leg))
+        return;
+    for (event& facility : facilities)
+        if (auto* complete = facility.as<fty_event_ct_complete>();
+            complete && complete->redirection.number.digits() == known.digits())
+            complete->redirection.number.set_restricted(true);
+}
+
 // Stores the new party at the far end of a trunk call, for phones that get the call later. The
 // phone in the call gets the message itself, and knows that the new party isn't holding.
 void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& complete,
@@ -182,6 +194,7 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     if (carrier.facilities.empty())
         return true;
     std::vector<event> facilities = fty_packets_to_events(carrier.facilities), for_peer;
+    keep_party_withheld(leg, facilities);
     if (const auto* complete = find_facility<fty_event_ct_complete>(facilities)) {
         if (loops_between_pbxs(leg)) {
             leg.release();

@@ -354,7 +354,7 @@ static void join(fake_call& held, fake_call& active) {
     run_for(ticks_per_second);
 }
 
-// Ben transfers Anna to Cleo, who forwards her calls to him.
+// Ben transfers Anna to Cleo, who forwards her calls to him, and then to Dora, who declines.
 TEST(two_pbxs, a_withheld_user_stays_unnamed_when_the_other_returns_the_party) {
     four_phones rig;
     set_forward(rig.master.user("Cleo"), diversion_kind::cfu, sig_party::from_text("20"));
@@ -364,6 +364,13 @@ TEST(two_pbxs, a_withheld_user_stays_unnamed_when_the_other_returns_the_party) {
     const fake_call_ptr again = rig.ben.call();
     ASSERT_TRUE(again);
     again->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(anna->last<fty_event_ct_complete>().redirection, fty_party());
+
+    again->transfer_to("40");
+    again->hang_up();
+    rig.dora.call()->hang_up(cause_call_rejected);
+    rig.ben.call()->answer();
     run_for(ticks_per_second);
     EXPECT_EQ(anna->last<fty_event_ct_complete>().redirection, fty_party());
 }
