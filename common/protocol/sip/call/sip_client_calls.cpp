@@ -124,6 +124,12 @@ void sip_client_calls::end_all() {
         }
 }
 
+void sip_client_calls::verify_sessions() {
+    for (calls* bound : {&incoming_, &outgoing_})
+        for (sip_call& call : *bound)
+            call.verify_session();
+}
+
 void sip_client_calls::update() {
     for (calls* bound : {&incoming_, &outgoing_, &control_}) {
         for (sip_call& call : *bound) {

@@ -36,6 +36,8 @@ public:
     // Call this when the phone logs out or the call layer no longer accepts it. It stops ringing,
     // and its user hears the end of the call.
     void end_all();
+    // Call this when the phone may have restarted. Soon asks it whether it still has its calls.
+    void verify_sessions();
     void update(); // call this when trace switches have changed
 
     bool empty() const { return incoming_.empty() && outgoing_.empty() && control_.empty(); }

@@ -211,7 +211,10 @@ void sip_registration::refresh(sip_tas& tas) {
         moved_ = false; // the phone is reachable at its old address again
         client_.set_addr_port({target.addr, target.port});
     }
+    const text call_id_before = call_id_;
     accept(tas, aliases_);
+    if (call_id_ != call_id_before)
+        client_.calls.verify_sessions();
     client_.provider.refresh_nonce();
     if (product_ != product || version_ != version)
         registration_verify({}); // reports the phone's new software to the call layer
@@ -275,6 +278,7 @@ void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets&
         client_.keep_connection(tas.connection());
         client_.port().connections().mark_authenticated(tas.connection());
     }
+    call_id_ = tas.request()->call_id();
     const std::string bindings = build_contact(room_for_bindings(tas, aliases), own_data);
     tas.xmit_register_response(200,
                                {.contact = bindings, .expires = interval_, .aliases = aliases});

@@ -610,6 +610,29 @@ TEST(sip_registrar, a_phone_that_logs_out_or_is_refused_gets_the_end_of_its_call
     }
 }
 
+TEST(sip_registrar, a_phone_that_has_restarted_is_asked_for_its_call) {
+    sip_registrar_rig rig;
+    sip_peer registering = rig.peer;
+    rig.admit(7);
+    call_registered(rig, 7);
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    std::ignore = rig.sent();
+    for (const bool restarted : {false, true}) {
+        if (restarted)
+            registering.call_id = "another";
+        std::swap(rig.peer, registering);
+        rig.request("REGISTER");
+        std::swap(rig.peer, registering);
+        rig.pass(4 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), restarted ? "200 INVITE" : "200");
+    }
+    app_call& app = rig.calls.back();
+    std::ignore = app.received();
+    rig.respond("INVITE", 481);
+    EXPECT_EQ(app.received(), "SIG_DISC");
+}
+
 TEST(sip_registrar, over_tcp_a_phone_names_the_transport_and_keeps_its_connection) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.addr.port = 40001;
