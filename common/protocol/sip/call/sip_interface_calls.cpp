@@ -53,6 +53,12 @@ void sip_interface_calls::listen(sip_call_user& user) {
     listeners_.put_tail(user);
 }
 
+void sip_interface_calls::verify_sessions() {
+    for (sip_call& call : calls_)
+        if (!call.is_control())
+            call.verify_session();
+}
+
 void sip_interface_calls::lookup_ended(str::view host, dns_result result) {
     constexpr uint32_t alarm_dns_not_working = 0x7000b;
     const bool broken = result == dns_result::local_error;

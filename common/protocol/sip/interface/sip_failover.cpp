@@ -197,6 +197,8 @@ void sip_failover::on_up(ras_event_registration_up& up, const serial* sender) {
     sip_reg* reg = own_reg(sender);
     if (!reg || !reg->registered())
         return;
+    if (reg->take_silence())
+        sig_app_.calls.verify_sessions();
     if (up_ && reg == active_) {
         use_addresses(*reg);
         if (std::exchange(diversion_, up.diversion) != up.diversion)

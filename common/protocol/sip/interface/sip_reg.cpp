@@ -134,6 +134,7 @@ void sip_reg::probe_first() {
 // A server that is known only from a redirection isn't tried again.
 void sip_reg::fail(state_id next) {
     change_state(next);
+    was_silent_ |= next == state_id::timeout;
     close_connection();
     if (server_.is_redirected())
         turn_to_next_server();

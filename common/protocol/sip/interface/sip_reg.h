@@ -80,6 +80,8 @@ public:
     sip_destination destination() const;
     const ras_event_registration_up& last_up() const { return last_up_; }
     bool nat_detected() const { return nat_detected_; }
+    // True once after the server was silent. It may have lost the end of a call meanwhile.
+    bool take_silence() { return std::exchange(was_silent_, false); }
     const sip_reg_subscription& subscription() const { return subscription_; }
 
     void serial_event(serial* sender, event& e) override;
@@ -142,6 +144,7 @@ private:
     bool probing_ = false;
     tsip_conn_ref connection_;
     bool nat_detected_ = false;
+    bool was_silent_ = false;
     ras_event_registration_up last_up_;
 
     // Counters of consecutive events.

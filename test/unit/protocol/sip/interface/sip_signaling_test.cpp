@@ -56,6 +56,23 @@ TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
 
+TEST(sip_signaling, after_an_outage_the_server_is_asked_for_its_call) {
+    sip_registrant rig;
+    rig.start_registered();
+    app_call& app = rig.connect_outgoing();
+    rig.pass(121 * ticks_per_second);
+    ASSERT_EQ(rig.registration_news(), "down 0x1");
+    rig.wait_for_message();
+    rig.answer(200);
+    rig.pass(1);
+    rig.grant(120);
+    std::ignore = rig.sent();
+    rig.pass(4 * ticks_per_second);
+    ASSERT_EQ(rig.sent(), "INVITE");
+    rig.respond("INVITE", 481);
+    EXPECT_EQ(app.received(), "SIG_DISC");
+}
+
 // ---- Stopping
 
 TEST(sip_signaling, confirms_an_unregister_once_in_any_state) {
