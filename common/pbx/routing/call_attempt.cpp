@@ -363,8 +363,10 @@ bool call_attempt::call_original_user() {
 
 bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause, bool declined) {
     const bool busy = declined || cause.is(cause_user_busy);
+    // The last cause is that of a phone that was lost a moment ago and is still registered.
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
-                            cause.is(cause_subscriber_absent);
+                            cause.is(cause_subscriber_absent) ||
+                            cause.is(cause_channel_unavailable);
     if (!busy && !unanswered)
         return false;
     const route_result result =

@@ -14,7 +14,7 @@ std::string rule(const char* type, const char* number, const char* more = "",
     return lib_string("<cd type='%s' %s><ep e164='%s'/>%s</cd>", type, more, number, inner);
 }
 
-enum class bob_is { ringing, silent, refusing, declining, talking, unregistered };
+enum class bob_is { ringing, silent, refusing, declining, lost, talking, unregistered };
 
 // Returns the outcome of Anna's call to Bob: "carol 2" if Carol's phone rings because of diversion
 // type 2, "bob" if Bob's phone rings, or else the cause of the release.
@@ -30,10 +30,12 @@ std::string outcome_of_call(const std::vector<std::string>& bobs_values, bob_is 
 
     const fake_call_ptr out = rig.anna.dial(pbx_phone::setup_to("20", std::move(facilities)));
     const fake_call_ptr at_bob = rig.bob.call();
-    if (at_bob && behaviour != bob_is::refusing)
+    if (at_bob && behaviour != bob_is::refusing && behaviour != bob_is::lost)
         at_bob->alert();
     if (at_bob && (behaviour == bob_is::refusing || behaviour == bob_is::declining))
         at_bob->hang_up(behaviour == bob_is::refusing ? cause_user_busy : cause_call_rejected);
+    if (at_bob && behaviour == bob_is::lost)
+        at_bob->hang_up(cause_channel_unavailable); // as the stack does for a phone without power
     rig.wait(behaviour == bob_is::silent ? 15 : 14);
 
     if (const fake_call_ptr at_carol = rig.carol.call()) {
@@ -70,6 +72,7 @@ TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
         {{"<user cfnr='5'/>", cfnr}, ringing, "carol 3"},
         {{cfnr}, refusing, "17"},
         {{cfnr}, unregistered, "carol 3"},
+        {{cfnr}, lost, "carol 3"},
         {{cfb}, unregistered, "20"},
         // Diversions to unreachable targets
         {{rule("cfu", "99")}, ringing, "1"},
