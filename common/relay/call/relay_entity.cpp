@@ -128,7 +128,7 @@ void relay_entity::describe(const void* entity, packet& into) {
              {"call", &e.outgoing},
              {"accept", &e.incoming},
              {"transfer source", source},
-             {"transfer destination", source ? e.transfer.destination.get() : nullptr},
+             {"transfer destination", source ? &source->other() : nullptr},
              {"release on connect ack", e.incoming.replaces}})
         if (leg)
             into.put_tail(leg_dump(label, *leg));

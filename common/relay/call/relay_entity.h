@@ -66,8 +66,7 @@ struct call_transfer {
     };
     step at = step::none;
     call_link<relay_entity> peer;
-    call_link<relay_connector> source;      // leg of the transferring party
-    call_link<relay_connector> destination; // leg of the transferred party
+    call_link<relay_connector> source; // leg of the transferring user
     uint32_t ect_link_id = 0;
     call_link<relay_connector> ect_leg; // leg to which ect_link_id was assigned
     // Leg that a path replacement would move to another call.

@@ -17,11 +17,11 @@ void connect_far_ends(relay_connector& first, relay_connector& second) {
         if (leg->held)
             leg->other().send_facility(fty_event_remote_retrieve{});
     if (transferred.at.scn || target.at.scn)
-        return join_transfer(transferred, second);
+        return join_transfer(first, second);
     const bool share_gateway =
         !transferred.at.gk && !target.at.gk && transferred.at.id == target.at.id;
     if (!share_gateway || !target.send_facility(fty_event_ct_identify{}))
-        return pause_and_join(transferred, second);
+        return pause_and_join(first, second);
     first.entity.transfer.peer = second.entity.link();
     second.entity.transfer.peer = first.entity.link();
     first.entity.transfer.at = call_transfer::step::identifying;
@@ -34,7 +34,6 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
         end_earlier_transfer(leg->entity);
         leg->entity.transfer.peer = {};
         leg->entity.transfer.source = leg->link();
-        leg->entity.transfer.destination = leg->other().link();
     }
 }
 
@@ -287,19 +286,19 @@ void await_join(relay_entity& call) {
 }
 
 void join_locally(relay_entity& call) {
-    relay_connector* const transferred = call.transfer.destination;
+    relay_connector* const first = call.transfer.source;
     relay_entity* const other = call.transfer.peer;
-    relay_connector* const replaced = other ? other->transfer.source.get() : nullptr;
-    if (!transferred || !replaced || !replaced->other().has_call()) {
+    relay_connector* const second = other ? other->transfer.source.get() : nullptr;
+    if (!first || !second || !second->other().has_call()) {
         call.transfer.at = call_transfer::step::none;
-        if (transferred)
-            transferred->send(sig_event_rel{});
+        if (first)
+            first->other().send(sig_event_rel{});
         return;
     }
     // The user's releases have set the state to `clearing`.
     for (relay_entity* each : {&call, other})
         each->progress.set_state(relay_call_state::connected);
-    pause_and_join(*transferred, *replaced);
+    pause_and_join(*first, *second);
     // The user's legs may still be connected.
     for (relay_connector* leg : {&call.outgoing, &call.incoming})
         leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});

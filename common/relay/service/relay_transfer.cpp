@@ -89,19 +89,20 @@ static void forget_transfer(relay_entity& call) {
         call.transfer.at = transfer_step::none;
 }
 
-void join_transfer(relay_connector& transferred, relay_connector& replaced) {
-    relay_entity &ending = transferred.entity, &continuing = replaced.entity;
+void join_transfer(relay_connector& first, relay_connector& second) {
+    relay_entity &ending = first.entity, &continuing = second.entity;
+    relay_connector& transferred = first.other();
     call_records& records = ending.relay.records;
     ending.progress.end_record();
-    const call_records::report end = records.describe("X", transferred.other(), &replaced);
+    const call_records::report end = records.describe("X", first, &second);
     // If the party still rings, the other call's conversation has ended, too.
     const bool rings = transferred.is_called && !ending.progress.dates().connected;
     if (rings && continuing.progress.dates().connected) {
         continuing.progress.end_record();
-        records.call_event("X", replaced, &transferred.other());
+        records.call_event("X", second, &first);
         continuing.progress.await_answer();
     }
-    transferred.exchange_party(replaced);
+    transferred.exchange_party(second);
     for (relay_entity* call : {&ending, &continuing})
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
@@ -124,11 +125,11 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     release_if_idle(continuing); // both parties may have left meanwhile
 }
 
-void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
-    transferred.send_to_channel(channel_event_pause{});
-    replaced.other().send_to_channel(channel_event_pause{});
-    join_transfer(transferred, replaced);
-    replaced.entity.progress.set_state(relay_call_state::connected);
+void pause_and_join(relay_connector& first, relay_connector& second) {
+    first.other().send_to_channel(channel_event_pause{});
+    second.other().send_to_channel(channel_event_pause{});
+    join_transfer(first, second);
+    second.entity.progress.set_state(relay_call_state::connected);
 }
 
 // ---- A new call to the target
@@ -154,7 +155,7 @@ static bool join_at_port(relay_entity& call) {
     source->send(sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
     replaced->send(sig_event_rel{});
     call.transfer.at = transfer_step::none;
-    pause_and_join(call.incoming, *replaced);
+    pause_and_join(call.outgoing, *replaced);
     release_if_idle(call); // the user may already have left the other call
     return true;
 }
@@ -214,7 +215,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                     .called_name = asked.name,
                     .setup = {.bc = old.request.setup.bc, .extra_ie = old.request.setup.extra_ie}};
     call.ids.set_transfer_id(asked.id);
-    call.transfer = {transfer_step::rerouting, old.link(), from.link(), moving.link()};
+    call.transfer = {transfer_step::rerouting, old.link(), from.link()};
     old.transfer.peer = call.link();
 
     call.incoming.at = {.id = moving.at.id,
@@ -325,7 +326,7 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     }
     from.send_to_channel(channel_event_pause{});
     target.send_to_channel(channel_event_pause{});
-    join_transfer(target, from.other());
+    join_transfer(*source, from.other());
     call.transfer.at = transfer_step::none;
     return true;
 }
@@ -385,7 +386,6 @@ private:
         const uint32_t id = free_identity();
         begin_step(call, transfer_step::identified);
         call.transfer.source = from.link();
-        call.transfer.destination = to.link();
         call.ids.set_transfer_id(id);
         from.send_facility(fty_event_ct_identify_result{id, from.local, from.dst_name});
     }
@@ -394,10 +394,10 @@ private:
     void on_identify_result(fty_event_ct_identify_result& e) {
         const party_number number =
             !e.rerouting && e.name ? relay.interfaces.alias_number(e.name) : e.rerouting;
-        relay_connector* const transferred =
-            call.transfer.peer ? call.transfer.peer->transfer.destination.get() : nullptr;
-        if (transferred)
-            transferred->send_facility(fty_event_ct_initiate{
+        relay_connector* const user =
+            call.transfer.peer ? call.transfer.peer->transfer.source.get() : nullptr;
+        if (user)
+            user->other().send_facility(fty_event_ct_initiate{
                 e.id, number_to_reach(from, to, number, from.reg_name, from.local), e.name});
     }
 
@@ -417,7 +417,7 @@ private:
         if (relay_connector* replaced = identified_leg(e.id)) {
             if (replaced->entity.progress.is(relay_call_state::connected) && to.at.scn)
                 to.play({});
-            pause_and_join(to, *replaced);
+            pause_and_join(from, *replaced);
             for (relay_connector* leg : {&call.outgoing, &call.incoming})
                 leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
         } else if (relay.options.no_blind_xfer && !to.at.scn) {

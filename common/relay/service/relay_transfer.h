@@ -8,10 +8,11 @@ namespace tarv_os {
 
 // ---- relay_transfer.cpp: H.450.2, also for the REFER of SIP
 
-// Moves the leg `transferred` to the user's other call, where it replaces the user's leg
-// `replaced`. That call continues. The first call is left with both legs of the user, and ends.
-void join_transfer(relay_connector& transferred, relay_connector& replaced);
-void pause_and_join(relay_connector& transferred, relay_connector& replaced);
+// Connects the parties of two calls of one user, whose legs are `first` and `second`. The party of
+// the first call moves to the second call, which continues. The user's leg of the second call takes
+// the party's place, so the first call is left with both legs of the user.
+void join_transfer(relay_connector& first, relay_connector& second);
+void pause_and_join(relay_connector& first, relay_connector& second);
 // Called when a new party replaces the party at the other leg. Ends the hold and the feature codes
 // of the former party.
 void reset_for_new_party(relay_connector& leg);
