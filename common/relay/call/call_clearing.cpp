@@ -111,8 +111,6 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
             return; // the gateway may have connected the parties, and then releases the other, too
         abandon_join(call);
         break;
-    case step::joined_at_setup:
-        return;
     case step::none:
     case step::anonymous_setup:
     case step::identified:

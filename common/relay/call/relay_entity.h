@@ -55,14 +55,13 @@ struct call_diversion {
 };
 
 struct call_transfer {
-    enum class step : uint8_t {
+    enum class step : uint8_t { // memory dumps show the values
         none,
         rerouting,        // this new call connects the transferred party to the target
         identifying,      // the gateway of both parties was asked to connect them
         awaits_held_call, // the user has left; the other party waits for the user's held call
-        anonymous_setup,
-        joined_at_setup,
-        identified, // the call has an identity (H.450.2), by which a transfer can refer to it
+        anonymous_setup,  // a transfer without an identity has placed this call
+        identified = 6,   // another transfer can name this call by its identity (H.450.2)
     };
     step at = step::none;
     call_link<relay_entity> peer;

@@ -85,8 +85,7 @@ static void forget_transfer(relay_entity& call) {
     end_earlier_transfer(call);
     call.ids.set_transfer_id(0); // ids are used again, and would find this call
     call.routing.stop_retries();
-    if (call.transfer.at != transfer_step::joined_at_setup)
-        call.transfer.at = transfer_step::none;
+    call.transfer.at = transfer_step::none;
 }
 
 void join_transfer(relay_connector& first, relay_connector& second) {
@@ -310,7 +309,7 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
-    begin_step(call, transfer_step::joined_at_setup);
+    end_earlier_transfer(call);
     if (rings)
         call.progress.set_state(relay_call_state::alerting);
     else
@@ -327,7 +326,6 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     from.send_to_channel(channel_event_pause{});
     target.send_to_channel(channel_event_pause{});
     join_transfer(*source, from.other());
-    call.transfer.at = transfer_step::none;
     return true;
 }
 
