@@ -31,7 +31,7 @@ void connect_far_ends(relay_connector& first, relay_connector& second) {
 
 void mark_transferring(relay_connector& first, relay_connector& second) {
     for (relay_connector* leg : {&first, &second}) {
-        end_earlier_transfer(leg->entity);
+        release_transferring_user(leg->entity);
         leg->entity.transfer.peer = {};
         leg->entity.transfer.source = leg->link();
     }

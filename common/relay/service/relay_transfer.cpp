@@ -82,7 +82,7 @@ static void name_new_parties(relay_entity& call) {
 
 static void forget_transfer(relay_entity& call) {
     call.transfer.join_deadline.reset();
-    end_earlier_transfer(call);
+    release_transferring_user(call);
     call.ids.set_transfer_id(0); // ids are used again, and would find this call
     call.routing.stop_retries();
     call.transfer.at = transfer_step::none;
@@ -175,9 +175,7 @@ static party_number transfer_target(const relay_connector& from,
     return number_to_reach(from, from.other(), asked.rerouting, asked.name, from.other().remote);
 }
 
-// Returns false if the user's leg was already released.
-static bool release_transferring_user(relay_entity& call,
-                                      const fty_event_ct_initiate_result& result) {
+bool release_transferring_user(relay_entity& call, const fty_event_ct_initiate_result& result) {
     if (call.transfer.at != transfer_step::rerouting)
         return false;
     call.transfer.at = transfer_step::none;
@@ -187,12 +185,8 @@ static bool release_transferring_user(relay_entity& call,
     return true;
 }
 
-void end_earlier_transfer(relay_entity& call) {
-    release_transferring_user(call, {});
-}
-
 static void begin_step(relay_entity& call, transfer_step next) {
-    end_earlier_transfer(call);
+    release_transferring_user(call);
     call.transfer.at = next;
 }
 
@@ -256,11 +250,11 @@ static bool comes_over_sip(const relay_connector* leg) {
     return leg && (leg->uses(sip) || leg->uses(tsip) || leg->uses(sips));
 }
 
-// Releases the user, and notifies the transferred party of the target. If the transfer has an
-// identity, the side that joins the calls sends that notification. But a party that was notified of
-// a hold needs one here, too: nothing else would end the hold. A blind transfer over SIP has an
-// identity only to find its REFER again, and no side joins calls.
-static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
+// If the transfer has an identity, the side that joins the calls notifies the party of the target.
+// But a party that was notified of a hold needs a notification here, too: nothing else would end
+// the hold. A blind transfer over SIP has an identity only to find its REFER again, and no side
+// joins calls.
+void complete_transfer_initiate(relay_entity& call, const fty_event_ct_initiate_result& result) {
     const bool is_joined_elsewhere =
         call.ids.transfer_id() && !comes_over_sip(call.transfer.source);
     if (!release_transferring_user(call, result))
@@ -268,10 +262,6 @@ static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result&
     const bool waits_for_end_of_hold = std::exchange(call.incoming.hold_notified, false);
     if (!is_joined_elsewhere || waits_for_end_of_hold)
         notify_of_new_party(call.incoming, {call.outgoing.remote, call.outgoing.reg_name});
-}
-
-void complete_transfer_initiate(relay_entity& call) {
-    end_transfer(call, {});
 }
 
 void on_transfer_call_released(relay_connector& leg) {
@@ -282,7 +272,7 @@ void on_transfer_call_released(relay_connector& leg) {
         if (place_transfer_call(call))
             return;
     }
-    end_transfer(call, failure_of(call));
+    complete_transfer_initiate(call, failure_of(call));
     leg.other().send(sig_event_disc{.cause = call.routing.cause()});
 }
 
@@ -309,7 +299,7 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
-    end_earlier_transfer(call);
+    release_transferring_user(call);
     if (rings)
         call.progress.set_state(relay_call_state::alerting);
     else

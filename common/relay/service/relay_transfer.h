@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/relay/call/relay_context.h"
+#include "common/voip/fty/fty_transfer.h"
 
 namespace tarv_os {
 
@@ -21,12 +22,15 @@ void reset_for_new_party(relay_connector& leg);
 // therefore needs no route.
 bool replace_another_call(relay_entity& call);
 packet_list transfer_setup_facility(const relay_entity& call);
-void complete_transfer_initiate(relay_entity& call); // called at the target's first response
+// Releases the user who has transferred the party of this new call, and still waits for the target's
+// first response. Returns false if there is none.
+bool release_transferring_user(relay_entity& call, const fty_event_ct_initiate_result& result = {});
+// Called at the target's first response, or when the target can't be reached. Also notifies the
+// transferred party of the target.
+void complete_transfer_initiate(relay_entity& call,
+                                const fty_event_ct_initiate_result& result = {});
 void on_transfer_call_released(relay_connector& leg);
 void release_replaced_leg(relay_connector& by); // called when `by` is answered or has ended
-// Called when a party that was just transferred takes part in another transfer. Releases the user
-// of the first transfer, who still waits for the target's answer.
-void end_earlier_transfer(relay_entity& call);
 
 // ---- isdn_transfer.cpp: explicit transfer, path replacement, and transfer by hanging up
 
