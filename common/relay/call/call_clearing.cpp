@@ -106,7 +106,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     case step::awaits_held_call:
         // The transferring user has left, and the other party waits.
         if (call.transfer.source == &from)
-            return await_join(call);
+            return start_join_deadline(call);
         if (!to.has_call())
             return; // the gateway may have connected the parties, and then releases the other, too
         abandon_join(call);
@@ -142,6 +142,7 @@ static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_st
     } else {
         if (rel.transfer && from.other().has_call() && !from.disconnect_sent)
             transfer_by_release(from, before);
+        // If the transfer has joined two calls, this releases the user's leg of the other call.
         after_release(from, rel, completable);
         if (from.held)
             release_waiting_transfer(from);

@@ -305,7 +305,7 @@ void on_deadline(relay_entity& call, const p_timer& timer) {
         if (!call.progress.is(relay_call_state::connected))
             call.outgoing.send(sig_event_rel{});
     } else if (awaits_join(call)) {
-        join_locally(call);
+        finish_join(call);
     }
 }
 

@@ -1,4 +1,4 @@
-// Call transfer in ISDN and QSIG.
+// Call transfer in ISDN and QSIG: a user with two calls leaves both.
 #include "common/lib/str.h"
 #include "common/relay/call/relay_call_flow.h"
 #include "common/relay/service/facilities.h"
@@ -7,35 +7,9 @@
 
 namespace tarv_os {
 
+// ---- The two calls of a user
+
 namespace {
-
-// Connects the other parties of a user who leaves two calls. If both parties are behind the same
-// gateway, first asks the gateway to connect them.
-void connect_far_ends(relay_connector& first, relay_connector& second) {
-    relay_connector &transferred = first.other(), &target = second.other();
-    for (const relay_connector* leg : {&first, &second})
-        if (leg->held)
-            leg->other().send_facility(fty_event_remote_retrieve{});
-    if (transferred.at.scn || target.at.scn)
-        return join_transfer(first, second);
-    const bool share_gateway =
-        !transferred.at.gk && !target.at.gk && transferred.at.id == target.at.id;
-    if (!share_gateway || !target.send_facility(fty_event_ct_identify{}))
-        return pause_and_join(first, second);
-    first.entity.transfer.peer = second.entity.link();
-    second.entity.transfer.peer = first.entity.link();
-    first.entity.transfer.at = call_transfer::step::identifying;
-    second.entity.transfer.at = call_transfer::step::awaits_held_call;
-    await_join(first.entity);
-}
-
-void mark_transferring(relay_connector& first, relay_connector& second) {
-    for (relay_connector* leg : {&first, &second}) {
-        release_transferring_user(leg->entity);
-        leg->entity.transfer.peer = {};
-        leg->entity.transfer.source = leg->link();
-    }
-}
 
 // `ref` is unique only within a protocol stack, so compare the interfaces, too.
 bool have_same_user(const relay_connector& first, const relay_connector& second) {
@@ -62,11 +36,128 @@ relay_connector* leg_of_other_call(const relay_entity& call, Fits fits) {
     return nullptr;
 }
 
-relay_connector* leg_at(relay_entity& call, const id8& interface) {
-    if (call.outgoing.at.id == interface)
-        return &call.outgoing;
-    return call.incoming.at.id == interface ? &call.incoming : nullptr;
+void mark_transferring(relay_connector& first, relay_connector& second) {
+    for (relay_connector* leg : {&first, &second}) {
+        release_transferring_user(leg->entity);
+        leg->entity.transfer.peer = {};
+        leg->entity.transfer.source = leg->link();
+    }
 }
+
+// If both parties are behind the same gateway, asks the gateway to connect them. Its answers arrive
+// as FTY_CT_IDENTIFY_RESULT and FTY_CT_INITIATE_RESULT.
+bool ask_gateway_to_join(relay_connector& first, relay_connector& second) {
+    relay_connector &transferred = first.other(), &target = second.other();
+    if (transferred.at.gk || target.at.gk || transferred.at.id != target.at.id ||
+        !target.send_facility(fty_event_ct_identify{}))
+        return false;
+    first.entity.transfer.peer = second.entity.link();
+    second.entity.transfer.peer = first.entity.link();
+    first.entity.transfer.at = call_transfer::step::identifying;
+    second.entity.transfer.at = call_transfer::step::awaits_held_call;
+    start_join_deadline(first.entity);
+    return true;
+}
+
+// Connects the other parties of a user who leaves two calls. Returns false if a gateway will do so.
+bool connect_far_ends(relay_connector& first, relay_connector& second) {
+    for (const relay_connector* leg : {&first, &second})
+        if (leg->held)
+            leg->other().send_facility(fty_event_remote_retrieve{});
+    if (first.other().at.scn || second.other().at.scn)
+        join_transfer(first, second);
+    else if (ask_gateway_to_join(first, second))
+        return false;
+    else
+        pause_and_join(first, second);
+    return true;
+}
+
+} // namespace
+
+// ---- Transfer by hanging up, with another call on hold
+
+void transfer_by_release(relay_connector& released, relay_call_state before) {
+    relay_entity& call = released.entity;
+    // The release of the other call has started the transfer.
+    if (awaits_join(call) && call.transfer.peer)
+        return;
+    relay_connector* const second = leg_of_other_call(
+        call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
+    if (!second)
+        return;
+    mark_transferring(released, *second);
+    if (!released.held) { // the user will release the held call next
+        call.progress.set_state(relay_call_state::transfer);
+        call.transfer.at = call_transfer::step::awaits_held_call;
+        return;
+    }
+    // join_transfer() releases the parties of a call that is clearing, so it must find the state
+    // from before the user hung up. If the phone has sent DISCONNECT before RELEASE, and the other
+    // party wasn't notified, that party is still connected.
+    const bool only_user_left =
+        before == relay_call_state::clearing && !released.other().disconnect_sent;
+    call.progress.set_state(only_user_left ? relay_call_state::connected : before);
+    if (call_progress& other = second->entity.progress; other.is(relay_call_state::transfer))
+        other.set_state(relay_call_state::connected);
+    connect_far_ends(released, *second);
+    call.progress.set_state(relay_call_state::clearing);
+}
+
+void release_waiting_transfer(const relay_connector& held) {
+    for (relay_entity* other : held.entity.relay.calls.all()) {
+        const call_transfer& transfer = other->transfer;
+        if (other == &held.entity || transfer.at != call_transfer::step::awaits_held_call ||
+            transfer.peer) // the gateway is already connecting the parties
+            continue;
+        for (relay_connector* leg : {&other->outgoing, &other->incoming})
+            if (have_same_user(*leg, held))
+                leg->other().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    }
+}
+
+// ---- Parties that wait for each other
+
+bool awaits_join(const relay_entity& call) {
+    using step = call_transfer::step;
+    return call.transfer.at == step::identifying || call.transfer.at == step::awaits_held_call;
+}
+
+void start_join_deadline(relay_entity& call) {
+    call.transfer.join_deadline = call.start_deadline(5 * ticks_per_second);
+}
+
+void finish_join(relay_entity& call) {
+    relay_connector* const first = call.transfer.source;
+    relay_entity* const other = call.transfer.peer;
+    relay_connector* const second = other ? other->transfer.source.get() : nullptr;
+    if (!first || !second || !second->other().has_call()) {
+        call.transfer.at = call_transfer::step::none;
+        if (first)
+            first->other().send(sig_event_rel{});
+        return;
+    }
+    // The user's releases have set the state to `clearing`.
+    for (relay_entity* each : {&call, other})
+        each->progress.set_state(relay_call_state::connected);
+    pause_and_join(*first, *second);
+    // The user's legs may still be connected.
+    for (relay_connector* leg : {&call.outgoing, &call.incoming})
+        leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    release_if_idle(call);
+}
+
+void abandon_join(relay_entity& call) {
+    for (relay_entity* each : {&call, call.transfer.peer.get()}) {
+        const relay_connector* const user = each ? each->transfer.source.get() : nullptr;
+        if (!user || !user->has_call() || !awaits_join(*each))
+            continue;
+        each->transfer.at = call_transfer::step::none;
+        each->transfer.join_deadline.reset();
+    }
+}
+
+namespace {
 
 // ---- Path replacement (ISO/IEC 13874)
 
@@ -112,40 +203,91 @@ void replace_path(relay_connector& from, relay_entity& other) {
     release_if_idle(from.entity);
 }
 
+relay_connector* leg_at(relay_entity& call, const id8& interface) {
+    if (call.outgoing.at.id == interface)
+        return &call.outgoing;
+    return call.incoming.at.id == interface ? &call.incoming : nullptr;
+}
+
+} // namespace
+
+// After a transfer in another system, both calls of the transfer may lead through this relay.
+// Proposes a shorter path, or asks the far side to connect the parties.
+void propose_path_replacement(relay_connector& from, const event& carrier,
+                              uint32_t end_designation) {
+    relay_entity& call = from.entity;
+    relay_connector& to = from.other();
+    relay_entity* partner = nullptr;
+    if (const auto* facility = carrier.as<sig_event_facility>();
+        facility && facility->conf_id && !call.ids.pr_call_id())
+        for (relay_entity& other : call.relay.calls.with_conference_id(*facility->conf_id))
+            if (!partner && &other != &call)
+                partner = &other;
+    if (partner) {
+        call.ids.set_pr_call_id(next_pr_call_id(call));
+        partner->ids.set_pr_call_id(call.ids.pr_call_id());
+    }
+    if (end_designation == transfer_end::secondary) {
+        const uint32_t id = next_pr_call_id(call);
+        if (from.send_facility(
+                fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
+            call.ids.set_pr_call_id(id);
+            call.transfer.proposed_to = to.link();
+        }
+    }
+    if (!partner || !call.relay.options.ext_xfer)
+        return;
+    const bool primary = lib_string("%I", to.at.id).starts_with("PRI");
+    call.relay.trace("relay::qsig_pr_receive_fty(FTY_CT_COMPLETE) t==%x primary=%u prot=%s",
+                     partner->id, primary, to.media_prot);
+    if (primary || !leg_at(*partner, to.at.id)) {
+        to.send_facility(fty_event_q950_ect_linkid_request{});
+        return;
+    }
+    to.send(sig_event_hold{});
+    to.send_facility(fty_event_q950_ect_execute{});
+}
+
+// ---- The facilities
+
+namespace {
+
 class isdn_transfer_service : facility_service {
 public:
     using facility_service::facility_service;
 
     std::optional<facility_action> on_facility(event& facility) {
         using s = isdn_transfer_service;
-        // Our own proposal returns in another call, whose map may not have the flag to translate.
-        if (!call.interprets() && !facility.is<fty_event_qsig_pr_propose>())
+        // A gateway answers in any call. Our own proposal returns in another call, whose map may
+        // not have the flag to translate.
+        if (!call.interprets() &&
+            !facility.is<fty_event_ct_identify_result, fty_event_ct_initiate_result,
+                         fty_event_qsig_pr_propose>())
             return std::nullopt;
         action = dropped;
-        return handle<&s::on_propose, &s::on_link_id_request, &s::on_link_id, &s::on_execute,
-                      &s::on_explicit_execute>(*this, facility);
+        return handle<&s::on_identify_result, &s::on_initiate_result, &s::on_link_id_request,
+                      &s::on_link_id, &s::on_execute, &s::on_explicit_execute, &s::on_propose>(
+            *this, facility);
     }
 
 private:
-    void on_propose(fty_event_qsig_pr_propose& e) {
-        if (e.rerouting.number.digits() == own_pinx_number().digits()) {
-            const uint32_t id = str::to_decimal(e.identity.str().substr(0, 4)).value_or(0);
-            if (relay_entity* other = relay.calls.path_partner(call, id))
-                replace_path(from, *other);
-            return;
-        }
-        relay_entity* const partner = relay.calls.path_partner(call, call.ids.pr_call_id());
-        if (!partner) {
-            action = known;
-        } else if (relay_connector* same_line = leg_at(*partner, from.at.id)) {
-            same_line->send_facility(fty_event_qsig_pr_propose(e));
-            forget_path(*partner);
-        }
+    // ---- Answers of a gateway that was asked to connect two parties
+
+    void on_identify_result(fty_event_ct_identify_result& e) {
+        const party_number number =
+            !e.rerouting && e.name ? relay.interfaces.alias_number(e.name) : e.rerouting;
+        relay_connector* const user =
+            call.transfer.peer ? call.transfer.peer->transfer.source.get() : nullptr;
+        if (user)
+            user->other().send_facility(fty_event_ct_initiate{
+                e.id, number_to_reach(from, to, number, from.reg_name, from.local), e.name});
     }
 
-    void forget_path(relay_entity& partner) {
-        call.ids.set_pr_call_id(0);
-        partner.ids.set_pr_call_id(0);
+    void on_initiate_result(fty_event_ct_initiate_result& e) {
+        if (call.transfer.at == call_transfer::step::identifying && e.error)
+            finish_join(call);
+        else
+            action = unknown;
     }
 
     // ---- Explicit call transfer (ETS 300 369)
@@ -193,12 +335,33 @@ private:
     void transfer(relay_connector* second) {
         if (!second || !to.has_call())
             return;
+        const bool has_left_second = !second->has_call();
         mark_transferring(from, *second);
-        connect_far_ends(from, *second);
-        // If the parties were joined, `to` is now the user's leg of the other call. A user who had
-        // already left that call leaves this one, too.
-        if (!to.has_call())
+        if (connect_far_ends(from, *second) && has_left_second)
             from.send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    }
+
+    // ---- Path replacement
+
+    void on_propose(fty_event_qsig_pr_propose& e) {
+        if (e.rerouting.number.digits() == own_pinx_number().digits()) {
+            const uint32_t id = str::to_decimal(e.identity.str().substr(0, 4)).value_or(0);
+            if (relay_entity* other = relay.calls.path_partner(call, id))
+                replace_path(from, *other);
+            return;
+        }
+        relay_entity* const partner = relay.calls.path_partner(call, call.ids.pr_call_id());
+        if (!partner) {
+            action = known;
+        } else if (relay_connector* same_line = leg_at(*partner, from.at.id)) {
+            same_line->send_facility(fty_event_qsig_pr_propose(e));
+            forget_path(*partner);
+        }
+    }
+
+    void forget_path(relay_entity& partner) {
+        call.ids.set_pr_call_id(0);
+        partner.ids.set_pr_call_id(0);
     }
 };
 
@@ -207,124 +370,6 @@ private:
 std::optional<facility_action> on_isdn_transfer_facility(const received_facility& received,
                                                          event& facility) {
     return isdn_transfer_service(received).on_facility(facility);
-}
-
-// After a transfer in another system, both calls of the transfer may lead through this relay.
-// Proposes a shorter path, or asks the far side to connect the parties.
-void propose_path_replacement(relay_connector& from, const event& carrier,
-                              uint32_t end_designation) {
-    relay_entity& call = from.entity;
-    relay_connector& to = from.other();
-    relay_entity* partner = nullptr;
-    if (const auto* facility = carrier.as<sig_event_facility>();
-        facility && facility->conf_id && !call.ids.pr_call_id())
-        for (relay_entity& other : call.relay.calls.with_conference_id(*facility->conf_id))
-            if (!partner && &other != &call)
-                partner = &other;
-    if (partner) {
-        call.ids.set_pr_call_id(next_pr_call_id(call));
-        partner->ids.set_pr_call_id(call.ids.pr_call_id());
-    }
-    if (end_designation == transfer_end::secondary) {
-        const uint32_t id = next_pr_call_id(call);
-        if (from.send_facility(
-                fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
-            call.ids.set_pr_call_id(id);
-            call.transfer.proposed_to = to.link();
-        }
-    }
-    if (!partner || !call.relay.options.ext_xfer)
-        return;
-    const bool primary = lib_string("%I", to.at.id).starts_with("PRI");
-    call.relay.trace("relay::qsig_pr_receive_fty(FTY_CT_COMPLETE) t==%x primary=%u prot=%s",
-                     partner->id, primary, to.media_prot);
-    if (primary || !leg_at(*partner, to.at.id)) {
-        to.send_facility(fty_event_q950_ect_linkid_request{});
-        return;
-    }
-    to.send(sig_event_hold{});
-    to.send_facility(fty_event_q950_ect_execute{});
-}
-
-// ---- Transfer by hanging up, with another call on hold
-
-void transfer_by_release(relay_connector& released, relay_call_state before) {
-    relay_entity& call = released.entity;
-    // The release of the other call has started the transfer.
-    if (awaits_join(call) && call.transfer.peer)
-        return;
-    relay_connector* const second = leg_of_other_call(
-        call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
-    if (!second)
-        return;
-    mark_transferring(released, *second);
-    if (!released.held) { // the user will release the held call next
-        call.progress.set_state(relay_call_state::transfer);
-        call.transfer.at = call_transfer::step::awaits_held_call;
-        return;
-    }
-    // The state is `clearing` because the phone has sent DISCONNECT before RELEASE. The other party
-    // wasn't notified, so for the transfer it is still connected.
-    const bool only_user_left =
-        before == relay_call_state::clearing && !released.other().disconnect_sent;
-    call.progress.set_state(only_user_left ? relay_call_state::connected : before);
-    if (call_progress& other = second->entity.progress; other.is(relay_call_state::transfer))
-        other.set_state(relay_call_state::connected);
-    connect_far_ends(released, *second);
-    call.progress.set_state(relay_call_state::clearing);
-}
-
-// ---- Parties that wait for each other
-
-bool awaits_join(const relay_entity& call) {
-    using step = call_transfer::step;
-    return call.transfer.at == step::identifying || call.transfer.at == step::awaits_held_call;
-}
-
-void await_join(relay_entity& call) {
-    call.transfer.join_deadline = call.start_deadline(5 * ticks_per_second);
-}
-
-void join_locally(relay_entity& call) {
-    relay_connector* const first = call.transfer.source;
-    relay_entity* const other = call.transfer.peer;
-    relay_connector* const second = other ? other->transfer.source.get() : nullptr;
-    if (!first || !second || !second->other().has_call()) {
-        call.transfer.at = call_transfer::step::none;
-        if (first)
-            first->other().send(sig_event_rel{});
-        return;
-    }
-    // The user's releases have set the state to `clearing`.
-    for (relay_entity* each : {&call, other})
-        each->progress.set_state(relay_call_state::connected);
-    pause_and_join(*first, *second);
-    // The user's legs may still be connected.
-    for (relay_connector* leg : {&call.outgoing, &call.incoming})
-        leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
-    release_if_idle(call);
-}
-
-void abandon_join(relay_entity& call) {
-    for (relay_entity* each : {&call, call.transfer.peer.get()}) {
-        const relay_connector* const user = each ? each->transfer.source.get() : nullptr;
-        if (!user || !user->has_call() || !awaits_join(*each))
-            continue;
-        each->transfer.at = call_transfer::step::none;
-        each->transfer.join_deadline.reset();
-    }
-}
-
-void release_waiting_transfer(const relay_connector& held) {
-    for (relay_entity* other : held.entity.relay.calls.all()) {
-        const call_transfer& transfer = other->transfer;
-        if (other == &held.entity || transfer.at != call_transfer::step::awaits_held_call ||
-            transfer.peer) // the gateway is already connecting the parties
-            continue;
-        for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (have_same_user(*leg, held))
-                leg->other().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
-    }
 }
 
 } // namespace tarv_os

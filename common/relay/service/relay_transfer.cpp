@@ -13,10 +13,9 @@ using transfer_step = call_transfer::step;
 
 // ---- Joining
 
-// Returns the number that the party at `from` dials to reach the party at `at`.
-static party_number number_to_reach(const relay_connector& at, const relay_connector& from,
-                                    const party_number& number, const ucs2_text& name,
-                                    const party_number& calling) {
+party_number number_to_reach(const relay_connector& at, const relay_connector& from,
+                             const party_number& number, const ucs2_text& name,
+                             const party_number& calling) {
     const relay_context& relay = at.entity.relay;
     return reverse_map(relay.routes, relay.interfaces,
                        {at.at.id, from.at.slot_bit, number, name, calling});
@@ -349,8 +348,8 @@ public:
     std::optional<facility_action> on_facility(event& facility) {
         using s = transfer_service;
         action = dropped;
-        return handle<&s::on_identify, &s::on_identify_result, &s::on_initiate,
-                      &s::on_initiate_result, &s::on_setup, &s::on_complete>(*this, facility);
+        return handle<&s::on_identify, &s::on_initiate, &s::on_setup, &s::on_complete>(*this,
+                                                                                       facility);
     }
 
 private:
@@ -376,17 +375,6 @@ private:
         call.transfer.source = from.link();
         call.ids.set_transfer_id(id);
         from.send_facility(fty_event_ct_identify_result{id, from.local, from.dst_name});
-    }
-
-    // connect_far_ends() has requested an identity from the gateway, and this is the answer.
-    void on_identify_result(fty_event_ct_identify_result& e) {
-        const party_number number =
-            !e.rerouting && e.name ? relay.interfaces.alias_number(e.name) : e.rerouting;
-        relay_connector* const user =
-            call.transfer.peer ? call.transfer.peer->transfer.source.get() : nullptr;
-        if (user)
-            user->other().send_facility(fty_event_ct_initiate{
-                e.id, number_to_reach(from, to, number, from.reg_name, from.local), e.name});
     }
 
     relay_connector* identified_leg(uint32_t id) const {
@@ -415,13 +403,6 @@ private:
                 to.send_facility(fty_event_remote_retrieve{});
             reroute(from, e);
         }
-    }
-
-    void on_initiate_result(fty_event_ct_initiate_result& e) {
-        if (call.transfer.at == transfer_step::identifying && e.error)
-            join_locally(call);
-        else
-            action = unknown;
     }
 
     // An FTY_CT_SETUP that arrives in a SETUP was already handled by replace_another_call().

@@ -13,29 +13,33 @@ namespace tarv_os {
 // the first call moves to the second call, which continues. The user's leg of the second call takes
 // the party's place, so the first call is left with both legs of the user.
 void join_transfer(relay_connector& first, relay_connector& second);
+// Does the same, but first pauses both parties' media, which are then negotiated again.
 void pause_and_join(relay_connector& first, relay_connector& second);
 // Called when a new party replaces the party at the other leg. Ends the hold and the feature codes
 // of the former party.
 void reset_for_new_party(relay_connector& leg);
+// Returns the number that the party at `from` dials to reach the party at `at`.
+party_number number_to_reach(const relay_connector& at, const relay_connector& from,
+                             const party_number& number, const ucs2_text& name,
+                             const party_number& calling);
 
 // Handles an FTY_CT_SETUP in the call's setup. Returns true if the call replaces another one, and
 // therefore needs no route.
 bool replace_another_call(relay_entity& call);
-packet_list transfer_setup_facility(const relay_entity& call);
-// Releases the user who has transferred the party of this new call, and still waits for the target's
-// first response. Returns false if there is none.
-bool release_transferring_user(relay_entity& call, const fty_event_ct_initiate_result& result = {});
-// Called at the target's first response, or when the target can't be reached. Also notifies the
-// transferred party of the target.
-void complete_transfer_initiate(relay_entity& call,
-                                const fty_event_ct_initiate_result& result = {});
-void on_transfer_call_released(relay_connector& leg);
 void release_replaced_leg(relay_connector& by); // called when `by` is answered or has ended
 
-// ---- isdn_transfer.cpp: explicit transfer, path replacement, and transfer by hanging up
+// The functions below are for a new call from a transferred party to the target.
+packet_list transfer_setup_facility(const relay_entity& call);
+// Called at the target's first response, or if the target can't be reached. Releases the user, and
+// notifies the party of the target.
+void complete_transfer_initiate(relay_entity& call,
+                                const fty_event_ct_initiate_result& result = {});
+// Only releases the user. Returns false if no user waits for the target's response.
+bool release_transferring_user(relay_entity& call, const fty_event_ct_initiate_result& result = {});
+void on_transfer_call_released(relay_connector& leg);
 
-void propose_path_replacement(relay_connector& from, const event& carrier,
-                              uint32_t end_designation);
+// ---- isdn_transfer.cpp: transfer by hanging up, explicit transfer, and path replacement
+
 void transfer_by_release(relay_connector& released, relay_call_state before);
 // Called when a held call is retrieved or has ended. Releases the party that was waiting for a
 // transfer to it.
@@ -45,11 +49,14 @@ void release_waiting_transfer(const relay_connector& held);
 // call. The wait ends when the user leaves that call, too, or when the gateway of both parties has
 // connected them.
 bool awaits_join(const relay_entity& call);
-void await_join(relay_entity& call);
-// Called if the gateway refuses or doesn't answer in time. Releases the party if the other has
-// left.
-void join_locally(relay_entity& call);
+void start_join_deadline(relay_entity& call);
+// Called at the deadline, or if the gateway refuses. Connects the two parties, or releases one that
+// waits alone.
+void finish_join(relay_entity& call);
 // Called if a party has left, but not its user. The user's other call goes on.
 void abandon_join(relay_entity& call);
+
+void propose_path_replacement(relay_connector& from, const event& carrier,
+                              uint32_t end_designation);
 
 } // namespace tarv_os
