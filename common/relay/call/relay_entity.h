@@ -64,7 +64,7 @@ struct call_transfer {
         identified = 6,   // another transfer can name this call by its identity (H.450.2)
     };
     step at = step::none;
-    call_link<relay_entity> peer;
+    call_link<relay_entity> peer;      // the other call of the transfer
     call_link<relay_connector> source; // leg of the transferring user
     uint32_t ect_link_id = 0;
     call_link<relay_connector> ect_leg; // leg to which ect_link_id was assigned

@@ -59,6 +59,22 @@ static void notify_of_new_party(relay_connector& leg, fty_party party) {
     leg.send_facility(fty_event_ct_complete{.redirection = std::move(party)});
 }
 
+// Ends the record of the first call, and returns it to be sent after the join. If the party there
+// still rings, the conversation in the second call has ended, too.
+static call_records::report end_records(relay_connector& first, relay_connector& second) {
+    relay_entity &ending = first.entity, &continuing = second.entity;
+    call_records& records = ending.relay.records;
+    ending.progress.end_record();
+    call_records::report end = records.describe("X", first, &second);
+    const bool rings = first.other().is_called && !ending.progress.dates().connected;
+    if (rings && continuing.progress.dates().connected) {
+        continuing.progress.end_record();
+        records.call_event("X", second, &first);
+        continuing.progress.await_answer();
+    }
+    return end;
+}
+
 static void record_join(relay_entity& ending, relay_entity& continuing,
                         const call_records::report& end) {
     call_records& records = ending.relay.records;
@@ -89,18 +105,8 @@ static void forget_transfer(relay_entity& call) {
 
 void join_transfer(relay_connector& first, relay_connector& second) {
     relay_entity &ending = first.entity, &continuing = second.entity;
-    relay_connector& transferred = first.other();
-    call_records& records = ending.relay.records;
-    ending.progress.end_record();
-    const call_records::report end = records.describe("X", first, &second);
-    // If the party still rings, the other call's conversation has ended, too.
-    const bool rings = transferred.is_called && !ending.progress.dates().connected;
-    if (rings && continuing.progress.dates().connected) {
-        continuing.progress.end_record();
-        records.call_event("X", second, &first);
-        continuing.progress.await_answer();
-    }
-    transferred.exchange_party(second);
+    const call_records::report end = end_records(first, second);
+    first.other().exchange_party(second);
     for (relay_entity* call : {&ending, &continuing})
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
@@ -111,8 +117,9 @@ void join_transfer(relay_connector& first, relay_connector& second) {
     renumber(ending);
     renumber(continuing);
     record_join(ending, continuing, end);
-
     name_new_parties(continuing);
+
+    // If a party is already leaving, nobody is left to talk with.
     if (ending.progress.is(relay_call_state::clearing) ||
         continuing.progress.is(relay_call_state::clearing))
         for (relay_connector* leg :
@@ -146,14 +153,13 @@ static relay_connector* leg_with_identity(uint32_t id, const relay_entity& other
 // call to the target, which has the same identity. Connects the party there.
 static bool join_at_port(relay_entity& call) {
     relay_connector* const source = call.transfer.source;
-    relay_connector* const replaced = leg_with_identity(call.ids.transfer_id(), call);
-    if (!source || !replaced || !replaced->other().has_call() ||
-        &replaced->entity == &source->entity)
+    relay_connector* const second = leg_with_identity(call.ids.transfer_id(), call);
+    if (!source || !second || !second->other().has_call() || &second->entity == &source->entity)
         return false;
     source->send(sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
-    replaced->send(sig_event_rel{});
+    second->send(sig_event_rel{});
     call.transfer.at = transfer_step::none;
-    pause_and_join(call.outgoing, *replaced);
+    pause_and_join(call.outgoing, *second);
     release_if_idle(call); // the user may already have left the other call
     return true;
 }
@@ -193,10 +199,29 @@ static fty_event_ct_initiate_result failure_of(const relay_entity& call) {
     return {fty_event_ct_initiate_result::establishment_failure, call.routing.cause().value()};
 }
 
+// Moves the party to the leg `to` of a new call. The former leg still describes the party, for the
+// records of the old call.
+static void move_party(relay_connector& from, relay_connector& to) {
+    to.at = {.id = from.at.id,
+             .slot_bit = from.at.slot_bit,
+             .tones = from.at.tones,
+             .scn = from.at.scn,
+             .private_net = from.at.private_net};
+    to.media = from.media;
+    to.remote = from.remote; // needed if the party is transferred again
+    to.src_name = from.src_name;
+    to.ref = from.ref; // identifies an ISDN phone that transfers the call later
+    to.hold_notified = std::exchange(from.hold_notified, false);
+    to.replaces = std::exchange(from.replaces, {});
+    to.adopt_connection_of(from);
+    to.paused = true;
+    to.sending_complete = true;
+}
+
 static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     relay_entity& old = from.entity;
     relay_context& relay = old.relay;
-    relay_connector& moving = from.other();
+    relay_connector& party = from.other();
     using use = relay_entity::use;
     relay_entity& call =
         relay.calls.create(relay, old.appl_busy ? use::application : use::signalling);
@@ -210,23 +235,10 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.transfer = {transfer_step::rerouting, old.link(), from.link()};
     old.transfer.peer = call.link();
 
-    call.incoming.at = {.id = moving.at.id,
-                        .slot_bit = moving.at.slot_bit,
-                        .tones = moving.at.tones,
-                        .scn = moving.at.scn,
-                        .private_net = moving.at.private_net};
-    call.incoming.media = moving.media;
-    call.incoming.remote = moving.remote; // needed if the party is transferred again
-    call.incoming.src_name = moving.src_name;
-    call.incoming.ref = moving.ref; // identifies an ISDN phone that transfers the call later
-    call.incoming.hold_notified = std::exchange(moving.hold_notified, false);
-    call.incoming.replaces = std::exchange(moving.replaces, {});
-    call.incoming.adopt_connection_of(moving);
-    call.incoming.paused = true;
-    call.incoming.sending_complete = true;
-    call.routing.begin({.source = moving.at.slot_bit,
+    move_party(party, call.incoming);
+    call.routing.begin({.source = party.at.slot_bit,
                         .called = transfer_target(from, asked),
-                        .calling = moving.remote,
+                        .calling = party.remote,
                         .sending_complete = true});
     from.release_counter();
     if (place_transfer_call(call))
@@ -299,16 +311,14 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
     release_transferring_user(call);
-    if (rings)
-        call.progress.set_state(relay_call_state::alerting);
-    else
-        call.progress.connect();
     // This call wasn't routed, so it has no flags of its own.
     call.routing.copy_map_flags(old.routing);
     if (rings) {
+        call.progress.set_state(relay_call_state::alerting);
         from.send(sig_event_alert{.facilities = std::move(result)});
         source->send(sig_event_rel{});
     } else {
+        call.progress.connect();
         from.send(sig_event_conn{.facilities = std::move(result), .media = media_selected()});
         from.replaces = source->link();
     }
@@ -390,10 +400,10 @@ private:
             from.send_facility(fty_event_ct_initiate_result{not_available});
             return;
         }
-        if (relay_connector* replaced = identified_leg(e.id)) {
-            if (replaced->entity.progress.is(relay_call_state::connected) && to.at.scn)
+        if (relay_connector* second = identified_leg(e.id)) {
+            if (second->entity.progress.is(relay_call_state::connected) && to.at.scn)
                 to.play({});
-            pause_and_join(from, *replaced);
+            pause_and_join(from, *second);
             for (relay_connector* leg : {&call.outgoing, &call.incoming})
                 leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
