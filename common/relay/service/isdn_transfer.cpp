@@ -23,8 +23,10 @@ bool can_be_joined(const relay_connector& first, const relay_connector& second) 
 // A user can transfer the other party of a call while in that call, or after leaving it for a
 // transfer. But not if a gateway is already connecting that party with another one.
 bool can_transfer(const relay_connector& user) {
-    const relay_entity& call = user.entity;
-    return user.other().has_call() && (awaits_join(call) ? !call.transfer.peer : user.has_call());
+    using step = call_transfer::step;
+    const step at = user.entity.transfer.at;
+    return user.other().has_call() && at != step::identifying &&
+           (at == step::awaits_held_call || user.has_call());
 }
 
 template <class Fits>
@@ -53,8 +55,7 @@ bool ask_gateway_to_join(relay_connector& first, relay_connector& second) {
         return false;
     first.entity.transfer.peer = second.entity.link();
     second.entity.transfer.peer = first.entity.link();
-    first.entity.transfer.at = call_transfer::step::identifying;
-    second.entity.transfer.at = call_transfer::step::awaits_held_call;
+    first.entity.transfer.at = second.entity.transfer.at = call_transfer::step::identifying;
     start_join_deadline(first.entity);
     return true;
 }
@@ -79,9 +80,8 @@ bool connect_far_ends(relay_connector& first, relay_connector& second) {
 
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
-    // The release of the other call has started the transfer.
-    if (awaits_join(call) && call.transfer.peer)
-        return;
+    if (call.transfer.at == call_transfer::step::identifying)
+        return; // the release of the other call has started the transfer
     relay_connector* const second = leg_of_other_call(
         call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
     if (!second)
@@ -106,9 +106,7 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
 
 void release_waiting_transfer(const relay_connector& held) {
     for (relay_entity* other : held.entity.relay.calls.all()) {
-        const call_transfer& transfer = other->transfer;
-        if (other == &held.entity || transfer.at != call_transfer::step::awaits_held_call ||
-            transfer.peer) // the gateway is already connecting the parties
+        if (other == &held.entity || other->transfer.at != call_transfer::step::awaits_held_call)
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
             if (have_same_user(*leg, held))

@@ -54,7 +54,7 @@ void start_join_deadline(relay_entity& call);
 // Called at the deadline, or if the gateway refuses. Connects the two parties, or releases one that
 // waits alone.
 void finish_join(relay_entity& call);
-// Called if a party has left, but not its user. The user's other call goes on.
+// Called if a party has left. A call that its user hasn't left goes on without the transfer.
 void abandon_join(relay_entity& call);
 
 void propose_path_replacement(relay_connector& from, const event& carrier,

@@ -406,6 +406,20 @@ TEST(relay_transfer, if_a_party_leaves_while_the_gateway_is_asked_the_user_keeps
     }
 }
 
+TEST(relay_transfer, after_a_failed_transfer_the_other_call_may_be_held_again) {
+    services_rig rig("i");
+    const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+    held->send_facility(fty_event_q950_ect_execute{});
+    held->hang_up();
+    first->hang_up();
+    active->send(sig_event_hold{});
+    const auto [third, other] = rig.connect("BRI1", "GW3", "30");
+    third->send(sig_event_cei{.reference = 7});
+    third->send(sig_event_hold{});
+    third->send(sig_event_retrieve{});
+    EXPECT_FALSE(second->is_over());
+}
+
 TEST(relay_transfer, a_party_is_released_if_the_other_leaves_before_the_user) {
     services_rig rig("i");
     const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
