@@ -211,6 +211,8 @@ void sip_registration::refresh(sip_tas& tas) {
         moved_ = false; // the phone is reachable at its old address again
         client_.set_addr_port({target.addr, target.port});
     }
+    if (arrived_at_ != tas.local_addr()) // our own address has changed
+        client_.set_addr_port(client_.remote(), client_.destination().name);
     const text call_id_before = call_id_;
     accept(tas, aliases_);
     if (call_id_ != call_id_before)
@@ -279,6 +281,7 @@ void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets&
         client_.port().connections().mark_authenticated(tas.connection());
     }
     call_id_ = tas.request()->call_id();
+    arrived_at_ = tas.local_addr();
     const std::string bindings = build_contact(room_for_bindings(tas, aliases), own_data);
     tas.xmit_register_response(200,
                                {.contact = bindings, .expires = interval_, .aliases = aliases});

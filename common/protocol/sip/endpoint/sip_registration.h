@@ -106,6 +106,7 @@ private:
     context_t discovery_ = 0;     // context at the registrar while the answer is due; otherwise 0
     serial_ptr<sip_tas> pending_; // REGISTER that waits for the call layer or for DNS
     sip_socket_addr source_;      // source address of the last REGISTER
+    ip_addr arrived_at_;          // our address to which the last REGISTER was sent
     alternative alternative_;     // given by the first registrar that has refused the endpoint
 
     sip_password password_;

@@ -21,6 +21,7 @@ struct sip_source {
     ip_addr address;
     uint16_t port = 0;
     bool multicast = false; // the message was sent to the SIP multicast address
+    ip_addr local;          // our address to which the message was sent
 };
 
 // Each start doubles the interval of the next one. The timer's context is the address of this
@@ -108,6 +109,7 @@ public:
     uint16_t source_port() const { return source_.port; }
     tsip_conn_ref connection() const { return source_.connection; }
     bool multicast() const { return source_.multicast; }
+    const ip_addr& local_addr() const { return source_.local; }
 
     // Error code of the failed connection; 0 if it didn't fail.
     unsigned error_code() const { return error_code_; }

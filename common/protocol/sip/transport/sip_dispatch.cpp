@@ -20,7 +20,8 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
     transaction.receive(std::move(message), {.connection = arrival.connection,
                                              .address = arrival.source.addr,
                                              .port = arrival.source.port,
-                                             .multicast = arrival.multicast()});
+                                             .multicast = arrival.multicast(),
+                                             .local = arrival.local.addr});
 }
 
 // During an overload, UDP requests that begin something are dropped, because the sender retransmits

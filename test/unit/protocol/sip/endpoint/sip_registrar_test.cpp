@@ -633,6 +633,15 @@ TEST(sip_registrar, a_phone_that_has_restarted_is_asked_for_its_call) {
     EXPECT_EQ(app.received(), "SIG_DISC");
 }
 
+TEST(sip_registrar, phones_learn_a_new_address_of_this_system) {
+    sip_registrar_rig rig;
+    rig.admit(7);
+    rig.net.own_addr = ip_addr::v4(10, 0, 0, 2);
+    rig.request("REGISTER");
+    call_registered(rig, 7);
+    EXPECT_TRUE(str::contains(rig.last("INVITE").header("Contact"), "@10.0.0.2:5060"));
+}
+
 TEST(sip_registrar, over_tcp_a_phone_names_the_transport_and_keeps_its_connection) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.addr.port = 40001;
