@@ -83,6 +83,7 @@ void ldap_replicator::fail() {
 
 void ldap_replicator::hang_up() {
     copied_.clear();
+    server_has_entries_ = false;
     if (ldap_conn* closing = server_.take())
         send(service_, serial_event_close{closing});
 }
@@ -120,6 +121,7 @@ void ldap_replicator::on_search_result(ldap_event_search_result& e) {
     const bool notifications_ended = e.context == notifications && e.entries.empty();
     if (e.result || notifications_ended)
         return fail();
+    server_has_entries_ |= !e.entries.empty();
     for (const ldap_entry& entry : e.entries)
         apply(entry);
     if (e.context != pages)
@@ -162,6 +164,11 @@ void ldap_replicator::apply(const ldap_entry& entry) {
 }
 
 void ldap_replicator::complete() {
+    // A server that has just restarted may not have filled its directory yet. Without this, our PBX
+    // would lose all its users, and end their calls.
+    if (!server_has_entries_ && !copy_->entries().empty())
+        return fail();
+
     std::vector<std::string> surplus;
     for (const auto& [cn, entry] : copy_->entries())
         if (!copied_.contains(entry.value("guid")))

@@ -204,6 +204,24 @@ TEST_F(ldap_network, a_replicator_copies_follows_and_catches_up) {
         EXPECT_TRUE(mem_client_count_is(objects, 0)) << objects;
 }
 
+TEST_F(ldap_network, a_copy_is_kept_until_a_restarted_server_has_entries_again) {
+    directory_user slave(client, "SLAVE"), replicator(client);
+    replicator.tell(ldap_event_replicator_config{.server = lib_string("%a:389", server_addr),
+                                                 .user = "_PBX_",
+                                                 .password = "secret",
+                                                 .remote_dn = "cn=MASTER",
+                                                 .local_dn = "cn=SLAVE"});
+    net.unplug(server_addr);
+    for (const char* name : {"Anna", "Ben, jr.", "Cleo"})
+        master.remove(name);
+    net.plug_in(server_addr);
+    time.pass(60 * ticks_per_second);
+    EXPECT_EQ(slave.names("(cn=*)"), "Anna,Ben, jr.,Cleo");
+    master.put("Anna");
+    time.pass(10 * ticks_per_second);
+    EXPECT_EQ(slave.names("(cn=*)"), "Anna");
+}
+
 // The system's LDAP library as a client, over a pair of sockets.
 class library_client {
 public:
