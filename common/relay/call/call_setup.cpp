@@ -287,7 +287,7 @@ void on_info(relay_connector& from, sig_event_info& info) {
         return;
     }
     if (call.routing.bars_digits_after(before, call.relay.routes, call.relay.interfaces))
-        return call.routing.set_called(from.local = before);
+        return;
     append_digits(to.remote, digits);
     if (call.attempt.held_setup)
         add_to_held_setup(call, digits, info.sending_complete);

@@ -8,6 +8,7 @@ gk_route_result destination_search::next(const gk_route_table& routes,
     using outcome = gk_route_result::outcome;
     gk_route_request request = caller_;
     request.skip = tried_;
+    bars_digits_ = false;
     gk_route_result found = find_route(routes, interfaces, request, trace);
     caller_.sending_complete = found.sending_complete;
     enblock_ = found.enblock;
@@ -21,9 +22,9 @@ gk_route_result destination_search::next(const gk_route_table& routes,
 }
 
 // If the number was barred before, the call was placed all the same, so the later digits don't
-// matter.
+// matter. After a barred digit, the line would take further ones for another number.
 bool destination_search::bars_digits_after(const party_number& before, const gk_route_table& routes,
-                                           const gk_interface_table& interfaces) const {
+                                           const gk_interface_table& interfaces) {
     const auto is_barred = [&](const party_number& number) {
         gk_route_request request = caller_;
         request.is_placed = true;
@@ -32,7 +33,8 @@ bool destination_search::bars_digits_after(const party_number& before, const gk_
         request.called = with_digits(number, digits);
         return find_route(routes, interfaces, request, {}).barred;
     };
-    return number_is_complete() && is_barred(caller_.called) && !is_barred(before);
+    bars_digits_ |= number_is_complete() && is_barred(caller_.called) && !is_barred(before);
+    return bars_digits_;
 }
 
 void destination_search::leg_ended(const cause_ie& cause) {

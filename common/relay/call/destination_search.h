@@ -27,9 +27,9 @@ public:
 
     gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const route_trace& trace);
-    // Whether digits that were dialled after the end of the number make it one that a DISC map bars.
+    // Whether digits dialled after the end of the number make it one that a DISC map bars.
     bool bars_digits_after(const party_number& before, const gk_route_table& routes,
-                           const gk_interface_table& interfaces) const;
+                           const gk_interface_table& interfaces);
     bool has(map_flag flag) const { return flags_.has(flag); } // a flag of the selected map
     void copy_map_flags(const destination_search& other) { flags_ = other.flags_; }
 
@@ -46,6 +46,7 @@ private:
     gk_route_request caller_;
     unsigned tried_ = 0;
     bool retries_stopped_ = false;
+    bool bars_digits_ = false;
     bool enblock_ = false;
     uint16_t dial_timeout_ = gk_map::default_dial_timeout;
     map_flags flags_;

@@ -158,15 +158,15 @@ TEST(relay_call, digits_after_the_end_of_a_number_complete_no_barred_one) {
     const fake_call_ptr in = rig.line("GW1").offer(std::move(setup)),
                         out = rig.line("GW2").take_call();
     EXPECT_EQ(out->received(), "SIG_SETUP");
-    for (const char* sent : {"SIG_INFO", "", ""}) {
-        in->send(sig_event_info{.cdpn = party_number::from_text("0")});
+    for (const auto& [digit, sent] : {std::pair("0", "SIG_INFO"), {"0", ""}, {"1", ""}}) {
+        in->send(sig_event_info{.cdpn = party_number::from_text(digit)});
         EXPECT_EQ(out->received(), sent);
     }
 }
 
 TEST(relay_call, a_call_that_has_filled_its_counter_gets_its_last_digit) {
-    relay_rig rig(three_gateways_and(
-        {"route RT0 /from GW1 /to GW2 0->,,,,GW2,,trunk,1 /to DISC,34 ->"}));
+    relay_rig rig(
+        three_gateways_and({"route RT0 /from GW1 /to GW2 0->,,,,GW2,,trunk,1 /to DISC,34 ->"}));
     sig_event_setup setup = relay_rig::setup_to("0");
     setup.sending_complete = false;
     const fake_call_ptr in = rig.line("GW1").offer(std::move(setup)),
