@@ -32,7 +32,7 @@ void call_progress::clear() {
 }
 
 void call_progress::clock_moved(int64_t seconds) {
-    for (int64_t* date : {&dates_.alerted, &dates_.connected})
+    for (int64_t* date : {&dates_.alerted, &dates_.connected, &dates_.disconnected})
         if (*date)
             *date += seconds;
 }

@@ -36,7 +36,7 @@ public:
     // Sets the state without a date, after a leg was moved here from another call.
     void set_state(relay_call_state reached) { state_ = reached; }
 
-    // Moves the dates along with the clock. Without that, the call during which a device learns its
+    // Moves the dates along with the clock. Without that, a call during which the device learns its
     // date would be recorded as lasting since 1970.
     void clock_moved(int64_t seconds);
 

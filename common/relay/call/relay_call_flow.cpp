@@ -182,7 +182,8 @@ private:
         if (is_near(date, own) || is_near(reading, lib_timegm(kernel::get_local_date())))
             return;
         kernel::set_date(date);
-        call_.progress.clock_moved(date - own);
+        for (relay_entity* each : relay_.calls.all())
+            each->progress.clock_moved(date - own);
     }
 
     void on_conn(sig_event_conn& e) {

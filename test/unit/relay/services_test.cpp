@@ -109,7 +109,7 @@ TEST(relay_facilities, a_redirection_ignored_by_the_caller_leads_to_the_next_rou
 
 // ---- The time sent by ISDN
 
-TEST(relay_facilities, the_call_that_sets_the_clock_is_recorded_with_its_length) {
+TEST(relay_facilities, calls_are_recorded_with_their_length_although_one_sets_the_clock) {
     const relay_surroundings given;
     const auto exchange = start_module<isdn_port>("test_isdn_port", "BRI1"),
                phones = start_module<isdn_port>("test_isdn_port", "BRI2");
@@ -117,13 +117,17 @@ TEST(relay_facilities, the_call_that_sets_the_clock_is_recorded_with_its_length)
                          "route RT0 /from BRI2 /to BRI1 2->2"},
                         {"/cdr-mode billing"});
     kernel::set_date(100); // in 1970, as after a start
+    const fake_call_ptr earlier = phones->offer(started_relay::setup_to("20"));
+    exchange->take_call()->answer();
     const fake_call_ptr caller = phones->offer(started_relay::setup_to("20"));
     exchange->take_call()->send(sig_event_conn{.datetime = {26, 7, 15, 12, 0}});
     const int64_t connected = kernel::get_date();
     kernel::set_date(connected + 60);
-    caller->hang_up();
-    EXPECT_TRUE(str::contains(
-        relay.recorded(), lib_string("&connect_time=%i&disc_time=%i&", connected, connected + 60)));
+    for (const fake_call_ptr& ending : {earlier, caller}) {
+        ending->hang_up();
+        EXPECT_TRUE(str::contains(relay.recorded(), lib_string("&connect_time=%i&disc_time=%i&",
+                                                               connected, connected + 60)));
+    }
 }
 
 TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_night_of_summer_time) {
