@@ -7,6 +7,7 @@
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
@@ -258,13 +259,14 @@ bool mobility_control::admit_number(const pbx_mobility_local& line) {
     return false;
 }
 
-// The mobile's user may have dialled a name, or a user who diverts calls to an outside line. Then
-// only the number of the line's leg has all digits that go out.
+// If the user has dialled an outside line, admit_number() has checked all digits. If the user has
+// dialled a name, or another user who diverts calls to a line, only the number of the line's leg
+// has all digits that go out.
 bool mobility_control::may_dial_on(const pbx_mobility_local& line,
                                    const pbx_connector_api& called_leg) const {
     const pbx_user* user = called_leg.user();
     return !user || user->kind() != user_kind::gateway ||
-           dialled_by(owner_, line.parties().remote.number).object == user ||
+           is_outside_line(dialled_by(owner_, line.parties().remote.number).object) ||
            owner_.pbx().filters().allows(
                filter_at(line, owner_),
                number_seen_by(called_leg, called_leg.parties().own.number, &owner_));

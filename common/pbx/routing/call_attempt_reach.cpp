@@ -31,9 +31,8 @@ std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user) {
     return filter && !(device && device->no_filter) ? *filter : std::string_view();
 }
 
-// A number can lead to another node and back: "7000900" may reach the same outside party as
-// "00900". So the filter also checks the direct number if that is shorter. If it is longer, the
-// user has dialled as others do in their node, and the filter may allow just that number.
+// The filter must allow the number as it is dialled and, if a shorter one reaches the same outside
+// party, also that one: "7000900" may lead to another node and back, and so replace "00900".
 bool may_dial(const pbx_user& user, std::string_view filter, const party_number& number) {
     const filter_table& filters = user.pbx().filters();
     if (filter.empty())

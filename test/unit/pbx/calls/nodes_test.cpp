@@ -81,7 +81,8 @@ TEST(pbx_nodes, a_detour_through_another_node_does_not_pass_the_filter) {
 TEST(pbx_nodes, a_filter_may_allow_numbers_as_all_nodes_dial_them) {
     two_nodes rig;
     rig.put_entry("_ADMIN_", {{"pbx", "<filter name='few'><dest e164='75' next='ok'/>"
-                                      "<dest e164='0112' next='ok'/><dest next='nok'/></filter>"}});
+                                      "<dest e164='0112' next='ok'/><dest e164='6112' next='ok'/>"
+                                      "<dest next='nok'/></filter>"}});
     rig.put_user("mobiles", "8", {"<pseudo type='mobility'/>"});
     rig.put_entry("emil", {{"pbx", "<user filter='few'/>"},
                            {"pbx", "<fork e164='00171' mobility='mobiles' hw='cell'/>"}});
@@ -89,13 +90,21 @@ TEST(pbx_nodes, a_filter_may_allow_numbers_as_all_nodes_dial_them) {
     EXPECT_FALSE(rig.emil.dial("0112")->is_over());
     EXPECT_TRUE(rig.line.call());
 
-    const fake_call_ptr mobile = rig.line.dial("8", "0171");
-    mobile->press('0');
-    run_for(75);
-    const fake_call_ptr outside = rig.line.call();
-    for (const char* key = "112"; *key; ++key) {
-        mobile->press(*key);
-        EXPECT_EQ(outside->last<sig_event_info>().cdpn.digits(), std::string(1, *key));
+    // The lines are at this PBX and at another one.
+    const pbx_phone west = rig.add_phone("west", "9", {"<pseudo type='loc'/>"});
+    rig.put_entry(
+        "far",
+        {{"h323", "far"}, {"e164", "6"}, {"loc", "west"}, {"pbx", "<pseudo type='trunk'/>"}});
+    for (const auto& [access_code, at] : {std::pair('0', &std::as_const(rig.line)), {'6', &west}}) {
+        const fake_call_ptr mobile = rig.line.dial("8", "0171");
+        mobile->press(access_code);
+        run_for(75);
+        const fake_call_ptr outside = at->call();
+        for (const char* key = "112"; *key; ++key) {
+            mobile->press(*key);
+            EXPECT_EQ(outside->last<sig_event_info>().cdpn.digits(), std::string(1, *key));
+        }
+        mobile->hang_up();
     }
 }
 
