@@ -300,10 +300,26 @@ bool call_attempt::place(const pbx_registration& endpoint, const pbx_user& calle
     return place_leg(pbx_, &caller(), target, std::move(routed));
 }
 
+// Forks of two systems may lead to each other. Then it isn't enough to count hops: each round
+// multiplies the calls. But all rounds have the same caller, and each has fewer hops left.
+bool call_attempt::goes_in_circles(const pbx_user& user, const routed_setup& routed) const {
+    constexpr int most_rounds = 8; // other callers who withhold their number count, too
+    const auto is_earlier_round = [&](const pbx_connector_api* other) {
+        const call_attempt* attempt = of(*other);
+        return attempt && attempt->called_ == &user &&
+               attempt->routed_.setup.hops > routed.setup.hops &&
+               other->parties().own.number == caller().parties().own.number;
+    };
+    return caller().user() &&
+           std::ranges::count_if(caller().user()->calls().legs(), is_earlier_round) > most_rounds;
+}
+
 // If no phone rings, the first fork starts at once. Its delay is subtracted from the delays of the
 // other forks.
 bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool busy,
                               bool phones_ring) {
+    if (goes_in_circles(user, routed))
+        return false;
     std::vector<delayed_fork> forks;
     for (const pbx_fork& fork : user.forks().all()) {
         if (fork.is_on() && (!busy || fork.mobility()))
@@ -340,10 +356,6 @@ bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay
     pbx_user& user = fork.user();
     routed.last_diverter = user.ref();
     routed.set_called(fork.record().target.party());
-    // If another system has forked the call, too, its forks and those here may lead to each other.
-    // Then it isn't enough to count hops: each round multiplies the calls.
-    if (find_facility<fty_event_forked>(routed.facilities))
-        routed.setup.hops /= 2;
     routed.facilities.emplace_back(fty_event_forked{});
 
     route_result result = route_result::refused(cause_no_route_to_destination);

@@ -187,6 +187,29 @@ TEST(pbx_fork, a_phone_that_deflects_to_itself_runs_out_of_hops) {
     EXPECT_FALSE(rig.bob.call()->is_over());
 }
 
+// The other system is behind a SIP line, over which calls don't say that they were forked.
+TEST(pbx_fork, forks_that_another_system_leads_back_make_few_calls) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    for (const auto& [name, number] : {std::pair("anna", "10"), {"carol", "30"}})
+        rig.put_user(name, number, {"<fork e164='020'/>", "<fork e164='040'/>"});
+    rig.bob.dial("10");
+    size_t calls = 0;
+    std::vector<fake_call_ptr> returned;
+    for (; calls < 1000; ++calls) {
+        const fake_call_ptr out = line.call();
+        if (!out)
+            break;
+        for (const char* to : {"10", "30"}) {
+            sig_event_setup setup = pbx_phone::setup_to(to);
+            setup.cgpn = out->setup().cgpn;
+            setup.hops = out->setup().hops - 1;
+            returned.push_back(line.dial(std::move(setup)));
+        }
+    }
+    EXPECT_LT(calls, 100u);
+}
+
 TEST(pbx_fork, each_fork_rings_after_its_delay) {
     const struct {
         const char* fork;
