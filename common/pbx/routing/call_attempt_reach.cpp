@@ -55,8 +55,12 @@ static std::string_view diversion_filter(const pbx_user& user) {
 // Whether a SIP line could take the name, perhaps a URI, for a telephone number.
 static bool may_be_a_number(const ucs2_text& name) {
     const std::string uri = name.utf8();
-    const size_t user = uri.find(':') + 1;
-    return user == uri.size() || !str::is_alnum(uri[user]) || str::is_digit(uri[user]);
+    const auto begins_with_letter = [](std::string_view part) {
+        return !part.empty() && str::is_alnum(part[0]) && !str::is_digit(part[0]);
+    };
+    // The colon may follow a scheme such as "sip", but also a user, whose password is next.
+    const std::string_view user = std::string_view(uri).substr(0, uri.find('@'));
+    return !begins_with_letter(user) || !begins_with_letter(user.substr(user.find(':') + 1));
 }
 
 // Replaces the dialled number in the setup by the object's own, followed by the remaining digits.

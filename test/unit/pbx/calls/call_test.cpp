@@ -292,7 +292,9 @@ TEST(pbx_call, a_line_gets_no_name_that_could_be_a_barred_number) {
     rig.put_user("anna", "10", {"<user filter='local'/>"});
     for (const auto& [name, passes] : {std::pair("0555", false),
                                        {"sip:0555;user=phone@firm.example", false},
-                                       {"sip:eva@firm.example", true}}) {
+                                       {"0555:secret@firm.example", false},
+                                       {"sip:eva@firm.example", true},
+                                       {"eva@firm.example:5060", true}}) {
         sig_event_setup setup = pbx_phone::setup_to("0");
         setup.dest_email = ucs2_text::from_utf8(name);
         rig.anna.dial(std::move(setup));
