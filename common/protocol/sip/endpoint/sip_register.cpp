@@ -204,6 +204,9 @@ void sip_registration::refresh(sip_tas& tas) {
     const text product = product_, version = version_;
     if (tas.request()->has_header(sip_header::user_agent))
         read_product(SIP_User_Agent(*tas.request()));
+    // Two phones of a user at different places may have the same private address, and so share this
+    // endpoint. They alternate, and neither has restarted.
+    const bool from_elsewhere = client_.behind_nat && tas.source_addr() != client_.remote().addr;
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
@@ -215,7 +218,10 @@ void sip_registration::refresh(sip_tas& tas) {
         client_.set_addr_port(client_.remote(), client_.destination().name);
     const text call_id_before = call_id_;
     accept(tas, aliases_);
-    if (call_id_ != call_id_before)
+    const bool repeats = call_id_ == call_id_before;
+    const bool has_restarted = repeats_call_id_ && !repeats && !from_elsewhere;
+    repeats_call_id_ = repeats;
+    if (has_restarted)
         client_.calls.verify_sessions();
     client_.provider.refresh_nonce();
     if (product_ != product || version_ != version)

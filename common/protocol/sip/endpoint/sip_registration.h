@@ -99,7 +99,8 @@ private:
     sip_client& client_;
     context_t handle_ = 0;
     text contact_, gruu_;
-    text call_id_;   // of the last accepted REGISTER; a phone that restarts uses another one
+    text call_id_; // of the last accepted REGISTER; a phone that restarts uses another one
+    bool repeats_call_id_ = false; // false for a phone that uses another one in each REGISTER
     packet aliases_; // alias list in the format of RAS events
     text product_, version_;
     sip_registrar* registrar_ = nullptr; // the registrar ends its endpoints before it is deleted

@@ -642,6 +642,44 @@ TEST(sip_registrar, phones_learn_a_new_address_of_this_system) {
     EXPECT_TRUE(str::contains(rig.last("INVITE").header("Contact"), "@10.0.0.2:5060"));
 }
 
+TEST(sip_registrar, a_phone_that_always_uses_a_new_call_id_is_not_asked_for_its_call) {
+    sip_registrar_rig rig;
+    sip_peer registering = rig.peer;
+    rig.admit(7);
+    call_registered(rig, 7);
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    std::ignore = rig.sent();
+    for (const char* call_id : {"second", "third"}) {
+        registering.call_id = call_id;
+        rig.receive(registering.request("REGISTER"));
+        rig.pass(4 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "200");
+    }
+}
+
+// The second phone would answer 481, which would end the call of the first.
+TEST(sip_registrar, phones_at_two_places_with_the_same_private_address_keep_their_calls) {
+    sip_registrar_rig rig;
+    sip_peer at_home = phone_of("100", ip_addr::v4(192, 168, 178, 20)), at_work = at_home;
+    at_work.call_id = "another";
+    const auto register_from = [&](const sip_peer& phone, uint8_t router) {
+        rig.peer = phone;
+        const std::string request = rig.peer.request("REGISTER"); // its Via has the private address
+        rig.peer.addr.addr = ip_addr::v4(203, 0, 113, router);
+        rig.receive(request);
+    };
+    register_from(at_home, 1);
+    rig.confirm_discovery();
+    rig.confirm_registration(7);
+    call_registered(rig, 7);
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    std::ignore = rig.sent();
+    register_from(at_home, 1);
+    register_from(at_work, 2);
+    rig.pass(4 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "200 200");
+}
+
 TEST(sip_registrar, over_tcp_a_phone_names_the_transport_and_keeps_its_connection) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.addr.port = 40001;
