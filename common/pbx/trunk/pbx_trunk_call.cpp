@@ -172,9 +172,12 @@ bool pbx_trunk_call::divert_failure(const cause_ie& cause) {
         return divert_once(for_busy, rejected ? config().rej : config().busy,
                            diversion_reason::unknown);
     }
-    // "Subscriber absent" is the PBX's cause for a user without a registered phone.
-    return (cause.is(cause_no_user_responding) || cause.is(cause_subscriber_absent)) &&
-           divert_once(for_no_resp, config().no_resp, diversion_reason::unknown);
+    // "Subscriber absent" is the PBX's cause for a user without a registered phone, and "channel
+    // unavailable" that of the stacks for a phone that was lost a moment ago.
+    const bool unanswered = cause.is(cause_no_user_responding) ||
+                            cause.is(cause_subscriber_absent) ||
+                            cause.is(cause_channel_unavailable);
+    return unanswered && divert_once(for_no_resp, config().no_resp, diversion_reason::unknown);
 }
 
 bool pbx_trunk_call::divert_request(divert_reason reason) {
