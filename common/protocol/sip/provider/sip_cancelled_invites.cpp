@@ -31,8 +31,8 @@ std::optional<sip_cancelled_invites::entry> sip_cancelled_invites::take(const ke
 }
 
 void sip_cancelled_invites::recv_final(const SIPMessage& response, const sip_destination& source) {
-    std::optional<entry> invite =
-        take({std::string(response.call_id()), SIP_CSeq(response).number});
+    const uint32_t cseq = SIP_CSeq(response).number;
+    std::optional<entry> invite = take({std::string(response.call_id()), cseq});
     if (!invite || response.response_code() >= 300)
         return;
     const sip_dialog dialog{.request_uri = sip_remote_target_of(response),
@@ -43,7 +43,7 @@ void sip_cancelled_invites::recv_final(const SIPMessage& response, const sip_des
     local_addr_ = invite->local_addr;
     local_port_ = invite->local_port;
     sip_tac& bye =
-        sip_tac::create(*this, sip_next_sequence(), sip_first_hop_of(dialog.route_set, source));
+        sip_tac::create(*this, sip_next_sequence(cseq), sip_first_hop_of(dialog.route_set, source));
     bye.set_auth_data(invite->auth, sip_method::bye);
     bye.xmit_bye_request(dialog, {.cause = cause_normal});
 }

@@ -1,6 +1,6 @@
 // Client transactions: one request, its retransmissions and its responses (RFC 3261, section 17.1).
 //
-//     bye_ = &sip_tac::create(*this, sip_next_sequence(), destination); // a serial_ptr<sip_tac>
+//     bye_ = &sip_tac::create(*this, next_cseq(), destination); // a serial_ptr<sip_tac>
 //     bye_->set_auth_data(auth_, sip_method::bye);
 //     bye_->xmit_bye_request(dialog, {.cause = 16});
 #pragma once
