@@ -32,7 +32,8 @@ h323_call::verdict h323_outgoing_call::in_null(call_input& in) {
     data().read_setup(setup);
     const bool has_content =
         data().has_media || !setup.facilities.empty() || !setup.user_user.empty();
-    if (!hops_left(setup.hops)) // the call has gone in circles, and another route would begin anew
+    // The call has gone in circles. After cause 44, the caller would try its next route.
+    if (!hops_left(setup.hops))
         return fail(cause_routing_error);
     if (!has_content)
         return fail(cause_channel_unavailable);

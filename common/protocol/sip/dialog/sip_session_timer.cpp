@@ -62,7 +62,7 @@ bool sip_session_timer::read_refusal(const SIPMessage& response) {
 }
 
 void sip_session_timer::expire_soon() {
-    constexpr uint32_t ticks = 4 * ticks_per_second; // time for the sender to authenticate
+    constexpr uint32_t ticks = 4 * ticks_per_second; // time for the sender of a BYE to authenticate
     if (!std::exchange(expires_early_, true))
         timer_.start(ticks);
 }

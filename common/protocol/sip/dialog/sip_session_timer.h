@@ -29,8 +29,7 @@ public:
     // Adopts the peer's minimum interval; returns false if the call must give up.
     bool read_refusal(const SIPMessage& response);
 
-    // An unauthenticated sender claims that the call has ended. A refresh soon checks whether the
-    // peer still has the session.
+    // The peer may have lost the session. A refresh soon checks whether it still has it.
     void expire_soon();
     bool take_early_expiry() { return std::exchange(expires_early_, false); }
 
