@@ -4,6 +4,8 @@
 #include "common/os/vars.h"
 #include "common/pbx/admin/pbx_admin.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
 
 namespace tarv_os {
 
@@ -32,8 +34,14 @@ std::optional<std::string> admin_line::value(const char* option) const {
 
 // ---- Rights
 
-pbx_admin_session::pbx_admin_session(pbx_admin& admin, admin_rights rights, text login_cn)
-    : object_update_pending(std::move(rights)), admin_(admin), login_cn_(std::move(login_cn)) {}
+pbx_admin_session::pbx_admin_session(pbx_admin& admin, const modular_login& login)
+    : object_update_pending({.level = admin_level::view}), admin_(admin),
+      login_cn_(login.account ? login.account : login.user), only_views_(login.level != 0) {
+    if (login.account) {
+        const pbx_user* user = pbx().users().find_user_by_cn(login.account);
+        user_ = user ? user->record().guid : guid();
+    }
+}
 
 pbx_api& pbx_admin_session::pbx() const {
     return admin_.pbx();
@@ -41,6 +49,20 @@ pbx_api& pbx_admin_session::pbx() const {
 
 with_secrets pbx_admin_session::sees_secrets() const {
     return rights().level <= admin_level::full ? with_secrets::yes : with_secrets::no;
+}
+
+bool pbx_admin_session::update_rights() {
+    const pbx_user* user = user_ ? pbx().users().find_user_by_guid(*user_) : nullptr;
+    if (user_ && !user && !pbx().is_started()) // a PBX that is switched off has no users
+        return true;
+    const bool has_any = !user_ || (user && user->record().admin != admin_level::none);
+    admin_rights now = user ? admin_rights::of(user->record()) : admin_rights();
+    if (only_views_ || !has_any)
+        now.level = admin_level::view;
+    if (now != rights())
+        import_export_.stop();
+    set_rights(std::move(now));
+    return has_any;
 }
 
 bool pbx_admin_session::may(allowed_to who) const {
@@ -70,7 +92,7 @@ static packet refusal(allowed_to who) {
 // ---- Running a command
 
 packet pbx_admin_session::run(serial& requester, arguments words) {
-    if (words.empty())
+    if (words.empty() || !update_rights())
         return packet::empty_packet();
     const std::string_view word = words[0];
     if (const pbx_admin_command* command = pbx_admin_command::find(word))
@@ -97,12 +119,14 @@ packet pbx_admin_session::cmd(packet command) {
 void pbx_admin_session::cmd_end() {
     if (!import_export_.is_exporting())
         return;
+    update_rights();
     module_event_cmd_result result{.data = packet::empty_packet()};
     result.more = import_export_.next_piece(result.data);
     pbx().own_serial().send(client(), std::move(result));
 }
 
 modular_session::upload_answer pbx_admin_session::data(serial&, packet piece, bool last) {
+    update_rights();
     return {import_export_.import_piece(std::move(piece), last)};
 }
 

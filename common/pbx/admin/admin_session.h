@@ -63,13 +63,18 @@ private:
 constexpr const char* change_is_pending = "LDAP operation pending";
 constexpr const char* change_has_failed = "LDAP error";
 
-// One administrator's session. It requests changes with the administrator's rights(). Commands
-// without a login, from pbx_admin::path_cmd(), run in a session with all rights.
+// One administrator's session. It requests changes with the administrator's rights(), which are
+// read again for each command. Commands without a login, from pbx_admin::path_cmd(), run in a
+// session with all rights.
 class pbx_admin_session final : public modular_session, public object_update_pending {
 public:
     MEM_CLASS(pbx_admin_session, "pbx_admin_session")
 
-    explicit pbx_admin_session(pbx_admin& admin, admin_rights rights = {}, text login_cn = {});
+    explicit pbx_admin_session(pbx_admin& admin) : admin_(admin) {}
+    pbx_admin_session(pbx_admin& admin, const modular_login& login);
+
+    // Reads the present rights of the user. Returns false if there are none.
+    bool update_rights();
 
     pbx_admin& admin() const { return admin_; }
     pbx_api& pbx() const;
@@ -100,6 +105,8 @@ private:
 
     pbx_admin& admin_;
     const text login_cn_;
+    std::optional<guid> user_; // none: an administrator of the device
+    const bool only_views_ = false;
     deferred_answer change_;
     bool logged_out_ = false;
     admin_import_export import_export_{*this};

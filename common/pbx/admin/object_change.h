@@ -18,6 +18,7 @@ struct admin_rights {
     std::string location;
 
     static admin_rights of(const user_record& administrator);
+    bool operator==(const admin_rights&) const = default;
 };
 
 // The requester of a change. It may be deleted before the change ends.

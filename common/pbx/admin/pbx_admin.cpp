@@ -61,19 +61,11 @@ modular_account pbx_admin::lookup(const char* user, bool create_session, uint8_t
 }
 
 modular_session* pbx_admin::login(modular_login& login) {
-    admin_rights rights;
-    if (login.account) {
-        const pbx_user* user = pbx_.users().find_user_by_cn(login.account);
-        if (!user || user->record().admin == admin_level::none)
-            return nullptr;
-        rights = admin_rights::of(user->record());
-    }
     if (!login.admin)
         return nullptr;
-    if (login.level != 0) // read-only login
-        rights.level = admin_level::view;
-    return &modular_entity::owner().add_session(std::make_unique<pbx_admin_session>(
-        *this, std::move(rights), login.account ? login.account : login.user));
+    auto session = std::make_unique<pbx_admin_session>(*this, login);
+    return session->update_rights() ? &modular_entity::owner().add_session(std::move(session))
+                                    : nullptr;
 }
 
 } // namespace tarv_os

@@ -38,6 +38,13 @@ packet admin_import_export::import_piece(packet piece, bool last) {
     return last ? packet(lib_string("<info error=\"%s\"/>", import_result_)) : packet();
 }
 
+void admin_import_export::stop() {
+    if (upload_)
+        import_result_ = "Insufficient Rights";
+    download_ = nullptr;
+    upload_ = nullptr;
+}
+
 // ---- The commands
 
 static admin_import_export::format requested_format(const admin_line& line) {

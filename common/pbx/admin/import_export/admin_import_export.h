@@ -28,6 +28,8 @@ public:
     // Returns the result of the import after the last piece, otherwise packet().
     packet import_piece(packet piece, bool last);
 
+    void stop(); // the administrator's rights have changed
+
 private:
     pbx_admin_session& session_;
     std::unique_ptr<pbx_download> download_;

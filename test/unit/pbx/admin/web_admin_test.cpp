@@ -80,6 +80,26 @@ TEST_F(web_administration, each_level_has_its_commands) {
     }
 }
 
+TEST_F(web_administration, a_session_has_only_the_present_rights_of_its_user) {
+    put_admin("boss", "'full'");
+    web_admin_client boss(*this, "boss", "secret");
+    const auto may = [&](const char* command) { return !boss.command(command).empty(); };
+    EXPECT_TRUE(may("upload"));
+    put_admin("boss", "'all-objects' admin-node='north'");
+    EXPECT_EQ(boss.upload("<info><user cn='anna'/></info>"),
+              "<info error=\"Insufficient Rights\"/>");
+    EXPECT_FALSE(pbx().users().find_user_by_cn("anna"));
+    EXPECT_FALSE(may("submit-global"));
+    EXPECT_TRUE(may("show /voip"));
+    restart();
+    EXPECT_TRUE(may("show /voip"));
+
+    put_admin("boss", "'none'");
+    EXPECT_FALSE(may("show /voip") || may("submit-rights /cn boss /admin full"));
+    delete_entry("boss");
+    EXPECT_FALSE(may("show /voip"));
+}
+
 TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
     put_admin("full", "'full'");
     put_admin("all", "'all-objects'");
