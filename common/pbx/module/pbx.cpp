@@ -170,6 +170,15 @@ modular_account pbx::lookup(const char* name, bool, uint8_t) {
             .admin = user->record().admin == admin_level::full};
 }
 
+modular_session* pbx::login(modular_login& login) {
+    if (!login.account)
+        return get_http_session(login);
+    const pbx_user* user = users_.find_user_by_cn(login.account);
+    return get_http_session(login, [administrator = user ? user->ref() : user_ref()] {
+        return administrator && administrator->record().admin == admin_level::full;
+    });
+}
+
 packet pbx::xml_cmd(serial& requester, arguments words, const char*, const ip_addr&) {
     return admin_cmd(requester, words, admin_level::none);
 }

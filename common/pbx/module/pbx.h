@@ -35,7 +35,7 @@ public:
     bool configure(bool is_new, arguments args) override;
     bool update(const packet& start_line) override;
     modular_account lookup(const char* user, bool create_session, uint8_t level) override;
-    modular_session* login(modular_login& login) override { return get_http_session(login); }
+    modular_session* login(modular_login& login) override;
     void serial_timeout(context_t context) override;
 
     // ---- As a SOAP application

@@ -46,7 +46,8 @@ void soap_admin(soap_request& request) {
 soap_appl::soap_appl(modular& module, const char* name_space, const soap_methods& methods)
     : module_(module), name_space_(name_space), methods_(methods) {}
 
-soap_http_session* soap_appl::get_http_session(const modular_login& login) {
+soap_http_session* soap_appl::get_http_session(const modular_login& login,
+                                               std::function<bool()> still_admin) {
     soap_http_session* session = http_sessions_.find(&login.client);
     if (session && !session->client().get()) { // the session belongs to an earlier client
         session->logout();
@@ -58,6 +59,7 @@ soap_http_session* soap_appl::get_http_session(const modular_login& login) {
         idle_http_.put_tail(*session);
     }
     session->log_in(login);
+    session->still_admin_ = std::move(still_admin);
     return session;
 }
 

@@ -15,6 +15,7 @@
 #include "common/os/timer.h"
 #include "common/protocol/soap/soap_method.h"
 
+#include <functional>
 #include <memory>
 
 namespace tarv_os {
@@ -54,7 +55,7 @@ public:
     soap_appl& appl() const { return appl_; }
     // Account of the login; none for an administrator of the device.
     const text& account() const { return account_; }
-    bool is_admin() const { return is_admin_; }
+    bool is_admin() const { return is_admin_ && (!still_admin_ || still_admin_()); }
     const ip_addr& address() const { return address_; }
     void write_status(xml_io& document, xml_io::index parent) const;
 
@@ -94,6 +95,7 @@ private:
     const serial* const peer_; // identifies the client's connection; only compared
     text account_;
     bool is_admin_ = false;
+    std::function<bool()> still_admin_;
     ip_addr address_;
     soap_handle_session* session_ = nullptr;
     bool admin_pending_ = false;             // the next answer belongs to an Admin request
@@ -149,8 +151,10 @@ public:
     soap_appl(const soap_appl&) = delete;
     virtual ~soap_appl() = default;
 
-    // The client's connection, created if necessary.
-    soap_http_session* get_http_session(const modular_login& login);
+    // The client's connection, created if necessary. `still_admin` tells whether an administrator
+    // still is one; without it, the rights last as long as the login.
+    soap_http_session* get_http_session(const modular_login& login,
+                                        std::function<bool()> still_admin = {});
 
     // Finds an object by its handle. Returns null if no object of this type has the handle.
     template <class Object>

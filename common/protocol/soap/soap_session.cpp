@@ -104,7 +104,7 @@ void soap_http_session::send_response(const serial_ref& connection, packet answe
 
 // The device's own logins have no account, and differ only in their rights.
 bool soap_http_session::may_use(const soap_handle_session& session) const {
-    return is_admin_ ||
+    return is_admin() ||
            (account_.view() == session.account_.view() && (account_ || !session.made_by_admin_));
 }
 
@@ -137,7 +137,7 @@ soap_handle_session* soap_http_session::initialize(soap_message& request) {
     if (!made || !made->handle())
         return nullptr;
     made->account_ = account_;
-    made->made_by_admin_ = is_admin_;
+    made->made_by_admin_ = is_admin();
     appl_.sessions_.put_tail(std::move(made)).attach(*this);
     return session_;
 }

@@ -148,6 +148,16 @@ TEST_F(pbx_administration, a_plain_user_changes_nothing_and_sees_no_secret) {
     EXPECT_EQ(log().received(), "");
 }
 
+TEST_F(pbx_administration, rights_that_are_taken_away_end_at_once) {
+    set_password();
+    admin.command("<add><user cn='Boss' h323='boss' pwd='s4' admin='full'/></add>");
+    pbx_admin_client boss(*this, "boss", "s4");
+    EXPECT_EQ(boss.command("<add><user cn='Anna'/></add>"), ok);
+    admin.command("<modify><user cn='Boss' admin='view'/></modify>");
+    EXPECT_EQ(boss.command("<modify><user cn='Boss' admin='full'/></modify>"),
+              error("unauthorized"));
+}
+
 TEST_F(pbx_administration, changes_of_filters_and_networks_keep_each_other) {
     set_password();
     access_lists lists{
