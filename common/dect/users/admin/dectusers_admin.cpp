@@ -6,18 +6,24 @@ namespace tarv_os {
 
 std::unique_ptr<dectusers_admin> dectusers_admin::create(users_admin& admin,
                                                          const modular_login& login) {
-    const dectuser* const user =
-        login.account ? admin.database.users.find_cn(login.account) : nullptr;
-    if (!login.admin || (login.account && (!user || user->admin == dect_rights::none)))
-        return nullptr;
-    std::unique_ptr<dectusers_admin> session(new dectusers_admin(admin));
-    if (login.level)
-        session->rights_ = dect_rights::cf_grp;
-    else if (user)
-        session->rights_ = user->admin;
-    session->user_ = user ? user->address.cn : text(login.user);
-    session->is_one_of_us_ = user;
-    return session;
+    std::unique_ptr<dectusers_admin> session(new dectusers_admin(admin, login));
+    return login.admin && session->rights() ? std::move(session) : nullptr;
+}
+
+dectusers_admin::dectusers_admin(users_admin& admin, const modular_login& login)
+    : admin_(admin), name_(login.user), only_views_(login.level) {
+    if (!login.account)
+        return;
+    const dectuser* const user = admin.database.users.find_cn(login.account);
+    user_ = user ? user->guid : guid();
+    name_ = user ? user->address.cn : text();
+}
+
+std::optional<dect_rights> dectusers_admin::rights() const {
+    const dectuser* const user = user_ ? admin_.database.users.find(*user_) : nullptr;
+    if (user_ && (!user || user->admin == dect_rights::none))
+        return std::nullopt;
+    return only_views_ ? dect_rights::cf_grp : user ? user->admin : dect_rights::none;
 }
 
 packet dectusers_admin::cmd(packet command) {
@@ -30,7 +36,9 @@ packet dectusers_admin::cmd(packet command) {
     const command_words cut = lib_tokenize(line.data(), max_words, word_rule::quotes_and_groups);
     if (command.length() >= max_length || cut.words.size() >= max_words)
         return packet("<error text='too many arguments'/>");
-    return admin_.run({*requester, cut.words, rights_, user_, is_one_of_us_});
+    const std::optional<dect_rights> present = rights();
+    return present ? admin_.run({*requester, cut.words, *present, name_, user_.has_value()})
+                   : packet("?\r\n");
 }
 
 modular_session::upload_answer dectusers_admin::data(serial&, packet, bool) {

@@ -1,4 +1,4 @@
-// The session of an administrator.
+// The session of an administrator, whose rights are read again for each command.
 #pragma once
 
 #include "common/dect/users/admin/users_admin.h"
@@ -17,12 +17,14 @@ public:
     upload_answer data(serial& requester, packet piece, bool last) override;
 
 private:
-    explicit dectusers_admin(users_admin& admin) : admin_(admin) {}
+    dectusers_admin(users_admin& admin, const modular_login& login);
+    // None if the user no longer has any.
+    std::optional<dect_rights> rights() const;
 
     users_admin& admin_;
-    dect_rights rights_ = dect_rights::none;
-    text user_;
-    bool is_one_of_us_ = false;
+    std::optional<guid> user_; // none: an administrator of the device
+    text name_;
+    const bool only_views_;
 };
 
 } // namespace tarv_os

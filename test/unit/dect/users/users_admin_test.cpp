@@ -150,6 +150,26 @@ TEST(dect_pages, limit_administrators_to_their_rights) {
     EXPECT_FALSE(users_admin_client(rig.users(), "Anna", "").logged_in());
 }
 
+TEST(dect_pages, end_with_the_rights_of_their_user) {
+    dect_users_rig rig;
+    set_passwords(rig.pbx(), nullptr, {.password = "master"});
+    run_for(1);
+    const auto put_boss = [&](const char* rights) {
+        rig.put_user("Boss", "10",
+                     {lib_string("<user admin=\"%s\" pwd=\"%s\"/>", rights,
+                                 rig.users().context().secrets.encipher("own")),
+                      "<gw name=\"DECT\"/>"});
+    };
+    put_boss("full");
+    users_admin_client boss(rig.users(), "Boss", "own");
+    const std::string form = "submit-user /save OK /guid " + guid_of(rig, "10") + " /admin full";
+    EXPECT_EQ(boss.command(form), "<show state=\"ok\"/>");
+    put_boss("non-critical");
+    EXPECT_EQ(error_in(boss.command(form)), "Insufficient rights");
+    put_boss("none");
+    EXPECT_EQ(boss.command(form), "?\r\n");
+}
+
 // ---- The password
 
 TEST(dect_pages, share_their_password_with_the_pbx) {
