@@ -209,12 +209,23 @@ void user_form::finish_handset() {
         handset_.subs = {};
     if (!handset_.subs || !has_cki_)
         handset_.ciph = {};
-    user.handsets = {handset_.write(gw_value::in_form)};
     if (const dectuser* known = database_.writer.find_user(user); known && known->handset) {
-        const gw_value shown = gw_value::of(*known->handset, handset_.name.view(), *known);
-        if (shown.ipei.view() == handset_.ipei.view())
-            user.handset_attributes = handset_.differences(shown);
+        const gw_value present = gw_value::of(*known->handset, handset_.name.view(), *known);
+        if (present.ipei.view() == handset_.ipei.view()) {
+            keep_newer_subscription(present);
+            user.handset_attributes = handset_.differences(present);
+        }
     }
+    user.handsets = {handset_.write(gw_value::in_form)};
+}
+
+// The page sends the subscription that it was opened with. The handset may have a newer one.
+void user_form::keep_newer_subscription(const gw_value& present) {
+    if (present.subs.view().empty() || present.subs.view() == handset_.subs.view())
+        return;
+    handset_.subs = present.subs;
+    handset_.cki = present.cki;
+    handset_.ciph = present.ciph;
 }
 
 // ---- Validation

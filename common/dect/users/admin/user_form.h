@@ -33,6 +33,7 @@ private:
     void read_code(const std::string& value);
     void end_handset();
     void finish_handset();
+    void keep_newer_subscription(const gw_value& present);
     void fail(const char* error) { error_ = error_ ? error_ : error; } // keeps the first error
 
     const users_context& database_;

@@ -242,4 +242,16 @@ TEST(dectusers_changes_under_way, keep_each_others_part_of_a_handset) {
     EXPECT_EQ(rig.user("10").handset->subscription, key);
 }
 
+TEST(dectusers_changes_under_way, an_old_page_keeps_the_new_subscription_of_a_handset) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"02\" ciph=\"03\" cki=\"0001\"");
+    users_admin_client client(rig.users());
+    client.command("submit-user /save OK /dn A /gw.ipei 000010000001 /gw.subs 01 /gw.end /guid " +
+                   lib_string("%H", rig.user("10").guid));
+    const dectuser& anna = rig.user("10");
+    EXPECT_EQ(anna.address.dn, "A");
+    EXPECT_EQ(anna.handset->subscription, octets("\2", 1));
+    EXPECT_EQ(anna.handset->cki, "0001");
+}
+
 } // namespace tarv_os
