@@ -185,14 +185,39 @@ void object_form::complete_devices() {
         update_.devices = devices_;
 }
 
+// The page sends the subscription that a handset had when it was opened. A newer one stays.
+static void keep_newer_subscription(std::string& submitted, xml_body_element stored) {
+    const stored_xml document(submitted);
+    const xml_body_element form = document.root();
+    const auto is_same = [&](const char* name) {
+        return form.text_attribute(name) == stored.text_attribute(name);
+    };
+    const bool has_newer = !stored.text_attribute("subs").empty() && !is_same("subs");
+    if (!is_same("name") || !is_same("ipei") || !has_newer)
+        return;
+    submitted = xml_text_of([&](xml_body_node top) {
+        const xml_body_node gateway = top.add("gw");
+        for (const char* name : {"name", "dsp", "ac", "ipei", "fc"})
+            gateway.attribute(name, form.attribute(name));
+        for (const char* name : {"subs", "cki", "ciph"})
+            gateway.attribute(name, stored.attribute(name));
+    });
+}
+
 void object_form::keep_other_elements(pbx_api& pbx) {
     const auto id = guid_of_hex(update_.guid.value_or(""));
     const pbx_user* object = id ? pbx.users().find_user_by_guid(*id) : nullptr;
     if (!object)
         return;
-    for (const std::string& other : pbx.store().latest(*object).others)
-        if (!stored_xml(other).root().is("gw"))
+    const size_t submitted = update_.others->size();
+    for (const std::string& other : pbx.store().latest(*object).others) {
+        const stored_xml stored(other);
+        if (!stored.root().is("gw"))
             update_.others->push_back(other);
+        else
+            for (size_t i = 0; i < submitted; ++i)
+                keep_newer_subscription((*update_.others)[i], stored.root());
+    }
 }
 
 const char* object_form::complete_special_object() {

@@ -196,6 +196,16 @@ TEST_F(admin_editors, an_object_posted_back_is_unchanged) {
     EXPECT_FALSE(pbx().users().find_user_by_h323("anna"));
 }
 
+TEST_F(admin_editors, an_old_page_keeps_the_new_subscription_of_a_handset) {
+    const std::string subscribed = R"(<gw name="g" ac="1" ipei="2" subs="4" cki="01" ciph="5"/>)";
+    put_user("anna", "10", {subscribed});
+    const std::string form = "submit-object /guid " + guid_of("anna") + " /gw.name g /gw.ac 1 ";
+    EXPECT_EQ(submit(form + "/gw.ipei 2 /gw.subs 3 /gw.end"), form_done);
+    EXPECT_EQ(user("anna").record().others, std::vector{subscribed});
+    EXPECT_EQ(submit(form + "/gw.subs 4 /gw.end"), form_done); // the IPEI was deleted
+    EXPECT_EQ(user("anna").record().others, std::vector<std::string>{R"(<gw name="g" ac="1"/>)"});
+}
+
 TEST_F(admin_editors, create_objects) {
     put_user("bob", "200");
     EXPECT_EQ(submit("submit-object /cn north /pseudo loc /h323 north /e164 7 /esc %30 "
