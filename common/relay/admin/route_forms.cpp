@@ -131,9 +131,15 @@ packet relay_forms::delete_map(const form& sent) {
         sent.fields.find("rt") ? routes_.find(str::to_id8(sent.fields["rt"])) : nullptr;
     if (!route || !sent.fields.find("map"))
         return routes_done();
+    const uint16_t map = map_id_of(sent.fields);
+    // Maps have moved up if others were deleted since the page was opened. It must not delete
+    // another one.
+    const gk_map* const named = route->find_map(map);
+    const std::string* const in = sent.fields.find("in");
+    if (named ? in && *in != named->in_text() : route->maps.size() == 1)
+        return routes_done();
     if (route->maps.size() < 2)
         return delete_route(sent, *route);
-    const uint16_t map = map_id_of(sent.fields);
     return change_routes(sent,
                          {route_line(route->id, routes_.write_route(*route, 0, map_edit{map, ""}))},
                          {.shown = true, .id = route->id, .map = map});

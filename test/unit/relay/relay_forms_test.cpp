@@ -144,6 +144,23 @@ TEST(relay_forms, each_map_of_a_route_is_changed_separately) {
     EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,,,GW1,,,,");
 }
 
+TEST(relay_forms, an_old_page_deletes_no_map_that_has_moved_up) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
+                   "route RT0 /from GW1 /to GW2 1->1 2->2 3!->3"});
+    const auto maps_left = [&] {
+        return rig.lines()[2].substr(strlen("route RT0 /from GW1 /to "));
+    };
+    rig.command("submit-route /save Delete /rt RT0 /map 1 /in 2 /out 2 /dst GW2");
+    const std::string left = maps_left();
+    EXPECT_EQ(left, "TEST 1->1::,,,,GW2,,,, 3!->3::,,,,GW2,,,,");
+    rig.command("submit-route /save Delete /rt RT0 /map 1 /in 2 /out 2 /dst GW2");
+    EXPECT_EQ(maps_left(), left);
+    rig.command("submit-route /save Delete /rt RT0 /map 1 /in 3! /out 3 /dst GW2");
+    EXPECT_EQ(maps_left(), "TEST 1->1::,,,,GW2,,,,");
+    rig.command("submit-route /save Delete /rt RT0 /map 1");
+    EXPECT_EQ(maps_left(), "TEST 1->1::,,,,GW2,,,,");
+}
+
 TEST(relay_forms, each_of_two_administrators_gets_an_answer) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1"});
     event_recorder<> first, second;
