@@ -117,8 +117,7 @@ void httpclient_form::read(arguments field) {
         const auto is_decoded = [](char c) { return c == '%' || c == '+'; };
         store("URL", account_, str::percent_escape(url_.emplace(value), is_decoded));
     } else if (name == "/user") {
-        store("USER", account_, value);
-        has_user_ = true;
+        store("USER", account_, user_.emplace(value));
     } else if (name == "/pass") {
         store_password(value);
     } else if (name == "/next") {
@@ -137,7 +136,8 @@ void httpclient_form::read(arguments field) {
     }
 }
 
-// A row keeps its password even if it moves up in the store.
+// A row keeps its password even if it moves up in the store, or if either its URL or its user
+// changes. If both differ, the page may be older than the table, and the row another account.
 void httpclient_form::store_password(const std::string& value) {
     has_password_ = true;
     if (account_ >= httpclient_tables::size)
@@ -149,7 +149,9 @@ void httpclient_form::store_password(const std::string& value) {
         const auto same_url = std::ranges::find(rows, url_, &httpclient_tables::account::url);
         if (same_url != rows.end() && (row == rows.end() || row->url != url_))
             row = same_url;
-        password = row == rows.end() ? "" : row->password;
+        const bool is_other =
+            row == rows.end() || (url_ && user_ && row->url != url_ && row->user != user_);
+        password = is_other ? "" : row->password;
         if (stored_passwords_[account_] == password)
             return;
     }
@@ -160,9 +162,10 @@ void httpclient_form::store_password(const std::string& value) {
 // accounts after the last row stay: a script may send just one row.
 void httpclient_form::end_account(bool last) {
     ++form_row_;
-    account_ += url_ && has_user_ && has_password_;
+    account_ += url_ && user_ && has_password_;
     url_.reset();
-    has_user_ = has_password_ = false;
+    user_.reset();
+    has_password_ = false;
     if (!last)
         return;
     int end = static_cast<int>(form_row_);

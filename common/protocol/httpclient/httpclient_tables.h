@@ -58,7 +58,8 @@ private:
     size_t form_row_ = 0;
     int account_ = 0, network_ = 0, domain_ = 0; // next free index of each table
     std::optional<std::string> url_;             // URL of the row being read
-    bool has_user_ = false, has_password_ = false, has_addr_ = false, has_mask_ = false;
+    std::optional<std::string> user_;
+    bool has_password_ = false, has_addr_ = false, has_mask_ = false;
 };
 
 } // namespace tarv_os

@@ -251,6 +251,21 @@ TEST_F(http_client, sends_credentials_only_to_their_servers) {
     EXPECT_FALSE(ask_for({.addr = ip_addr::v4(10, 1, 2, 3)}).use_proxy);
 }
 
+TEST_F(http_client, an_old_page_gives_no_account_the_password_of_another) {
+    start_client();
+    const std::string a = "/url http://a.example /user anna ",
+                      b = "/url http://b.example /user ben ";
+    command("form " + a + "/pass 1 /next 1 " + b + "/pass 2 /next 0");
+    command("form /url /user /pass ******** /next 1 " + b + "/pass ******** /next 0");
+    command("form " + a + "/pass ******** /next 1 " + b + "/pass ******** /next 0");
+    const auto password_for = [&](const char* url) {
+        return played.ask(*the_httpclient_provider, httpclient_event_get_config{.url = url})
+            .password;
+    };
+    EXPECT_EQ(password_for("http://a.example/").view(), "");
+    EXPECT_EQ(password_for("http://b.example/").view(), "2");
+}
+
 TEST_F(http_client, keeps_the_accounts_that_a_form_lacks) {
     start_client();
     const auto row = [](int n) {
