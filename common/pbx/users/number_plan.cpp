@@ -20,14 +20,12 @@ void keep_better(pbx_destination& best, pbx_destination other) {
 
 bool begins_a_number(const pbx_location& node, std::string_view digits) {
     const auto longer = node.numbers().upper_bound(digits);
-    return (longer != node.numbers().end() && longer->first.starts_with(digits)) ||
-           (node.above() && node.escape().size() > digits.size() &&
-            node.escape().starts_with(digits));
+    return longer != node.numbers().end() && longer->first.starts_with(digits);
 }
 
-// A number may lead all the way up and all the way down again, but not in circles.
-pbx_destination search_node(const pbx_location& node, std::string_view digits,
-                            size_t steps_left = 2 * max_node_depth) {
+// Searches a node and those below it.
+pbx_destination search_down(const pbx_location& node, std::string_view digits,
+                            size_t steps_left = max_node_depth) {
     if (!steps_left)
         return {};
     pbx_destination best;
@@ -40,13 +38,24 @@ pbx_destination search_node(const pbx_location& node, std::string_view digits,
         const std::string_view rest = digits.substr(length);
         const pbx_location_user* inner = pbx_location_user::of(*object);
         if (inner && inner->location())
-            keep_better(best, search_node(*inner->location(), rest, steps_left - 1));
+            keep_better(best, search_down(*inner->location(), rest, steps_left - 1));
         else if (rest.empty() || object->kind() == user_kind::gateway)
             best = {outcome::found, object, std::string(rest)};
     }
+    return best;
+}
+
+// Escape digits lead up only from the node in which the user dials, and from those above it. So a
+// number can't lead down and up again, which would be a way past number filters.
+pbx_destination search_from(const pbx_location& node, std::string_view digits) {
+    pbx_destination best = search_down(node, digits);
     const std::string& escape = node.escape();
-    if (node.above() && !escape.empty() && digits.starts_with(escape))
-        keep_better(best, search_node(*node.above(), digits.substr(escape.size()), steps_left - 1));
+    if (!node.above() || escape.empty())
+        return best;
+    if (digits.starts_with(escape))
+        keep_better(best, search_from(*node.above(), digits.substr(escape.size())));
+    else if (escape.starts_with(digits))
+        keep_better(best, {outcome::incomplete});
     return best;
 }
 
@@ -80,10 +89,10 @@ pbx_destination number_plan::find(const pbx_location& node, const party_number& 
                                   const ucs2_text& name) const {
     if (!number.digit_count())
         return name ? find_name(name.utf8()) : pbx_destination{outcome::incomplete};
-    pbx_destination best = search_node(node, number.digits());
+    pbx_destination best = search_from(node, number.digits());
     for (const pbx_location* other : {root_.get(), local_.get()})
         if (other && other != &node)
-            keep_better(best, search_node(*other, number.digits()));
+            keep_better(best, search_down(*other, number.digits()));
     return best;
 }
 

@@ -21,7 +21,7 @@ namespace {
 // root: 0 trunk, 012 fax, 20 anna, 7 north (9 leads back)
 // north: 20 nina, 205 nora, 3 lab (no way back)     lab: 20 leo     the local location: 40 lisa
 struct numbering_rig : pbx_rig {
-    numbering_rig() {
+    explicit numbering_rig(const std::string& options = {}) : pbx_rig(options) {
         put("trunk", "0", "root", "<user type='gw'/>");
         put("fax", "012", "root");
         put("anna", "20", "root");
@@ -105,6 +105,15 @@ TEST(pbx_number_plan, finds_the_digits_to_dial_for_a_user) {
                                                   number_plan::search::next))
         in_order += next->cn() + " ";
     EXPECT_EQ(in_order, "anna lisa north nina nora lab leo ");
+}
+
+// Otherwise a detour through a node would lead past number filters.
+TEST(pbx_number_plan, escape_digits_are_only_for_users_of_their_node) {
+    numbering_rig rig("/loc north");
+    rig.put("north", "7", "root", "<pseudo type='loc' esc='0'/>");
+    EXPECT_EQ(rig.reached("nina", "00123"), "trunk+123");
+    EXPECT_EQ(rig.reached("anna", "00123"), "trunk+0123");
+    EXPECT_EQ(rig.reached("anna", "700123"), "unknown");
 }
 
 TEST(pbx_number_plan, survives_nodes_that_contain_each_other) {

@@ -64,20 +64,6 @@ TEST(pbx_nodes, a_caller_learns_how_to_dial_the_party_to_whom_the_network_divert
     EXPECT_EQ(emil->last<fty_event_diverting_leg3>().redirection.number.digits(), "000711777");
 }
 
-TEST(pbx_nodes, a_detour_through_another_node_does_not_pass_the_filter) {
-    two_nodes rig;
-    rig.define_filter();
-    rig.put_user("anna", "10", {"<user filter='local'/>"});
-    EXPECT_EQ(rig.anna.dial("7000900")->cause(), cause_outgoing_calls_barred);
-
-    sig_event_setup setup = pbx_phone::setup_to("700");
-    setup.sending_complete = false;
-    const fake_call_ptr out = rig.anna.dial(std::move(setup));
-    EXPECT_TRUE(rig.line.call());
-    out->send(sig_event_info{.cdpn = party_number::from_text("0")});
-    EXPECT_EQ(out->cause(), cause_outgoing_calls_barred);
-}
-
 TEST(pbx_nodes, a_filter_may_allow_numbers_as_all_nodes_dial_them) {
     two_nodes rig;
     rig.put_entry("_ADMIN_", {{"pbx", "<filter name='few'><dest e164='75' next='ok'/>"
