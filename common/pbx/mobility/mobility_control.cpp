@@ -253,7 +253,7 @@ void mobility_control::dial_in(uint32_t ticks) {
 
 // Releases the mobile if its user may not call the dialled number.
 bool mobility_control::admit_number(const pbx_mobility_local& line) {
-    if (may_dial(owner_, filter_at(line, owner_), line.parties().remote.number))
+    if (owner_.pbx().filters().allows(filter_at(line, owner_), line.parties().remote.number))
         return true;
     phone_.release(cause_ie::of(cause_outgoing_calls_barred));
     return false;

@@ -3,6 +3,7 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/joining.h"
@@ -222,9 +223,7 @@ void call_attempt::collect_digits() {
         return caller().release();
     digits_ = digits::collected_here;
     const pbx_destination wanted = dialled_by(*user, routed_.setup.cdpn, routed_.setup.dest_email);
-    dialled_ = wanted && routed_.setup.cdpn.digits().empty()
-                   ? user_seen_by(*wanted.object, user).number
-                   : routed_.setup.cdpn;
+    dialled_ = dialled_number(*user, {routed_.setup.cdpn, routed_.setup.dest_email});
 
     const route_result result = dial(*user);
     if (result) {
@@ -260,7 +259,7 @@ bool call_attempt::add_digits(sig_event_info& info) {
         return false;
     }
 
-    if (!may_dial(*caller().user(), filter_at(caller(), *caller().user()), dialled_)) {
+    if (!pbx_.filters().allows(filter_at(caller(), *caller().user()), dialled_)) {
         const cause_ie barred = cause_ie::of(cause_outgoing_calls_barred);
         release_peers(caller(), {.cause = barred});
         caller().release(barred);

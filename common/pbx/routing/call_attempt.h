@@ -14,10 +14,14 @@ namespace tarv_os {
 class pbx_fork;
 
 bool is_busy(const pbx_user& user);
-// Name of the number filter for the user's calls on that leg; empty if there is none.
+
+// ---- Number filters. A filter checks the number that its user dials, again after each digit.
+
+// Name of the filter for the user's calls on that leg; empty if there is none.
 std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user);
-// Whether that filter lets the user dial the number, which may still be incomplete.
-bool may_dial(const pbx_user& user, std::string_view filter, const party_number& number);
+// The number to be checked. If the user calls a party by its name, it is the one that the user
+// could dial instead.
+party_number dialled_number(const pbx_user& by, const sig_party& party);
 
 // An intercept on the calling leg that ends when the call is answered. It outlasts a refusal, so
 // that another intercept may still send the call elsewhere.

@@ -31,20 +31,10 @@ std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user) {
     return filter && !(device && device->no_filter) ? *filter : std::string_view();
 }
 
-// The filter must allow the number as it is dialled and, if a shorter one reaches the same outside
-// party, also that one: "7000900" may lead to another node and back, and so replace "00900".
-bool may_dial(const pbx_user& user, std::string_view filter, const party_number& number) {
-    const filter_table& filters = user.pbx().filters();
-    if (filter.empty())
-        return true;
-    if (!filters.allows(filter, number))
-        return false;
-    const pbx_destination reached = dialled_by(user, number);
-    if (!is_outside_line(reached.object))
-        return true;
-    party_number direct = user_seen_by(*reached.object, &user).number;
-    direct.append(reached.rest);
-    return direct.digit_count() >= number.digit_count() || filters.allows(filter, direct);
+party_number dialled_number(const pbx_user& by, const sig_party& party) {
+    const pbx_user* named =
+        party.number.digit_count() ? nullptr : dialled_by(by, party.number, party.name).object;
+    return named ? user_seen_by(*named, &by).number : party.number;
 }
 
 static std::string_view diversion_filter(const pbx_user& user) {
@@ -72,8 +62,7 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
         return route_result::refused(cause_invalid_number);
 
     const pbx_destination found = dialled_by(by, setup.cdpn, setup.dest_email);
-    if (!may_dial(by, filter,
-                  found && by_name ? user_seen_by(*found.object, &by).number : setup.cdpn))
+    if (!pbx_.filters().allows(filter, dialled_number(by, {setup.cdpn, setup.dest_email})))
         return route_result::refused(cause_outgoing_calls_barred);
     if (!by_name && !filter.empty() && may_be_a_number(setup.dest_email))
         setup.dest_email = {}; // a SIP line dials the name if the number is only its access code
@@ -209,7 +198,7 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
     const pbx_user* trunk = line.user();
     if (!trunk || !trunk->pseudo() || line.state().was_connected() ||
         dialled_by(by, target.number, target.name).object != trunk ||
-        !may_dial(by, diversion_filter(by), target.number))
+        !line.pbx().filters().allows(diversion_filter(by), dialled_number(by, target)))
         return false;
     party_number called = line.pbx().numbers().redialled(target.number, by.node(), trunk->node());
     party_number diverting = user_seen_by(by, trunk).number;
