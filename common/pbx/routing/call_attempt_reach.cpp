@@ -293,31 +293,49 @@ bool call_attempt::place(const pbx_registration& endpoint, const pbx_user& calle
     return place_leg(pbx_, &caller(), target, std::move(routed));
 }
 
+// Outside lines put their access code in front of the number. If the caller withholds it, there is
+// only the code, and the result is empty.
+static std::string_view number_of_caller(const pbx_connector_api& leg) {
+    const std::string_view digits = leg.parties().own.number.digits();
+    const int code_size = leg.user()->calling_number().digit_count();
+    return std::ssize(digits) > code_size ? digits : std::string_view();
+}
+
 // Forks of two systems may lead to each other. Then it isn't enough to count hops: each round
-// multiplies the calls. But all rounds have the same caller, and each has fewer hops left.
+// multiplies the calls. Over H.323 a call keeps its conference identifier. Over SIP only the caller
+// stays the same, behind one more access code in each round. But other callers may have the same
+// number or none.
 bool call_attempt::goes_in_circles(const pbx_user& user, const routed_setup& routed) const {
-    constexpr int most_rounds = 8; // other callers who withhold their number count, too
-    const auto is_earlier_round = [&](const pbx_connector_api* other) {
+    if (!caller().user())
+        return false;
+    const call_identifier& conference = caller().ids().conference;
+    const std::string_view number = number_of_caller(caller());
+    const int most_rounds = number.empty() ? 8 : 2;
+    int rounds = 0;
+    for (const pbx_connector_api* other : caller().user()->calls().legs()) {
         const call_attempt* attempt = of(*other);
-        return attempt && attempt->called_ == &user &&
-               attempt->routed_.setup.hops > routed.setup.hops &&
-               other->parties().own.number == caller().parties().own.number;
-    };
-    return caller().user() &&
-           std::ranges::count_if(caller().user()->calls().legs(), is_earlier_round) > most_rounds;
+        if (!attempt || attempt->called_ != &user)
+            continue;
+        if (conference != call_identifier{} && conference == other->ids().conference)
+            return true;
+        const std::string_view before = number_of_caller(*other);
+        const bool same_caller = before.empty() ? number.empty() : number.ends_with(before);
+        rounds += same_caller && attempt->routed_.setup.hops > routed.setup.hops;
+    }
+    return rounds > most_rounds;
 }
 
 // If no phone rings, the first fork starts at once. Its delay is subtracted from the delays of the
 // other forks.
 bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool busy,
                               bool phones_ring) {
-    if (goes_in_circles(user, routed))
-        return false;
     std::vector<delayed_fork> forks;
     for (const pbx_fork& fork : user.forks().all()) {
         if (fork.is_on() && (!busy || fork.mobility()))
             forks.push_back({fork.id(), fork.record().delay});
     }
+    if (forks.empty() || goes_in_circles(user, routed))
+        return false;
     std::ranges::stable_sort(forks, {}, &delayed_fork::delay);
 
     bool rings = false;

@@ -196,7 +196,7 @@ TEST(two_pbxs, forks_that_lead_back_to_each_other_make_few_calls) {
     const fake_call_ptr out = cleo.dial("10");
     const size_t ringing = rig.slave.phones().open_calls().size();
     EXPECT_GE(ringing, 2u);
-    EXPECT_LT(ringing, 100u);
+    EXPECT_LT(ringing, 20u);
     out->hang_up();
 }
 

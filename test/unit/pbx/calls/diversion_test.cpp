@@ -203,11 +203,25 @@ TEST(pbx_fork, forks_that_another_system_leads_back_make_few_calls) {
         for (const char* to : {"10", "30"}) {
             sig_event_setup setup = pbx_phone::setup_to(to);
             setup.cgpn = out->setup().cgpn;
+            setup.cgpn.prefix("0"); // the other system's access code for the line
             setup.hops = out->setup().hops - 1;
             returned.push_back(line.dial(std::move(setup)));
         }
     }
     EXPECT_LT(calls, 100u);
+}
+
+TEST(pbx_fork, callers_without_a_number_all_reach_it) {
+    office rig;
+    const pbx_phone line = rig.add_phone("line", "0", {"<pseudo type='trunk'/>"});
+    rig.put_user("anna", "10", {"<fork e164='30'/>"});
+    for (uint8_t hops = 64; hops > 58; --hops) {
+        sig_event_setup setup = pbx_phone::setup_to("10");
+        setup.cgpn = {};
+        setup.hops = hops;
+        line.dial(std::move(setup));
+        EXPECT_TRUE(rig.carol.call()) << int{hops};
+    }
 }
 
 TEST(pbx_fork, each_fork_rings_after_its_delay) {
