@@ -86,13 +86,18 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
-// Transfers at both ends can leave a call that only circles through PBXs. No phone is left to hang
-// up, and the notifications of the transfers would go round for ever. People and applications take
-// more than a second for each transfer.
-bool loops_between_pbxs(pbx_connector_api& leg) {
+// Transfers at both ends can leave a call that only circles through other systems. No phone is left
+// to hang up, and the notifications of the transfers would go round for ever.
+bool goes_in_circles(pbx_connector_api& leg, const party_number& new_party) {
+    // In each round, outside lines put their access codes in front of the number, until it is as
+    // long as protocol stacks read it.
+    constexpr int longest_number = 30;
+    if (!leads_to_pbx(leg))
+        return new_party.digit_count() >= longest_number;
+    // People and applications take more than a second for each transfer.
     constexpr uint32_t between_checks = 50;
     leg_marks& marks = leg.marks();
-    if (!leads_to_pbx(leg) || ++marks.transfers % between_checks)
+    if (++marks.transfers % between_checks)
         return false;
     const uint32_t now = kernel::get_uptime(),
                    before = std::exchange(marks.transfers_checked_at, now);
@@ -196,7 +201,7 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     std::vector<event> facilities = fty_packets_to_events(carrier.facilities), for_peer;
     keep_party_withheld(leg, facilities);
     if (const auto* complete = find_facility<fty_event_ct_complete>(facilities)) {
-        if (loops_between_pbxs(leg)) {
+        if (goes_in_circles(leg, complete->redirection.number)) {
             leg.release();
             return false;
         }

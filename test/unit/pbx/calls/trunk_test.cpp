@@ -148,6 +148,22 @@ TEST(pbx_trunk, outside_numbers_that_are_forwarded_to_each_other_run_out_of_hops
     EXPECT_EQ(out->cause(), cause_routing_error);
 }
 
+// Anna reaches herself through another office, and connects the two ends.
+TEST(pbx_trunk, a_call_without_a_phone_ends) {
+    trunk_office rig("");
+    const fake_call_ptr out = rig.anna.dial("0510"), to_office = rig.line.call();
+    to_office->answer();
+    const fake_call_ptr from_office = rig.call_in("10"), in = rig.anna.call();
+    in->answer();
+    out->transfer_to(*in);
+    for (int rounds = 0; rounds < 40 && !to_office->is_over(); ++rounds) {
+        fty_party party = from_office->last<fty_event_ct_complete>().redirection;
+        party.number.prefix("5"); // the other office's access code for the line
+        to_office->send_facility(fty_event_ct_complete{.redirection = party});
+    }
+    EXPECT_TRUE(to_office->is_over() && from_office->is_over());
+}
+
 TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
     const struct {
         const char *destination, *dialled;
