@@ -37,9 +37,7 @@ struct ras_event_stop_complete {
 
 struct ras_event_set_gk_id {
     static constexpr event_type type{0x603, "RAS_SET_GK_ID"};
-    bounded_text<33> gk_id; // only the beginning of a long identifier
-    // True if the gatekeeper already has this identifier, which may be longer.
-    bool repeats(std::string_view current) const { return gk_id == bounded_text<33>(current); }
+    text gk_id;
 };
 
 struct ras_event_discovery {

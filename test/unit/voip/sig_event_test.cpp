@@ -126,7 +126,6 @@ TEST(ras_event, traces_and_shows_its_aliases) {
     ASSERT_TRUE(e.data());
     EXPECT_EQ(e.data()->str(), "alias");
     EXPECT_FALSE(event(ras_event_registration_down{.info = packet("info")}).data());
-    EXPECT_EQ(ras_event_set_gk_id{.gk_id = std::string(40, 'g')}.gk_id, std::string(32, 'g'));
 }
 
 TEST(sig_event, a_called_number_has_no_presentation) {

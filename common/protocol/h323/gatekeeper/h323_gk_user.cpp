@@ -16,10 +16,14 @@ static bool names_gatekeeper(std::u16string_view wanted, std::u16string_view id)
     return wanted.empty() || wanted.back() == u'@';
 }
 
+static ucs2_text identifier_of(str::view id) {
+    constexpr size_t limit = 64;
+    return ucs2_text::from_utf8(id, limit);
+}
+
 h323_gk_user::h323_gk_user(h323& provider, const char* id, const char* second_id)
     : serial("GK_USER", 0, provider.options().ras_trace, &provider), provider_(provider),
-      id_(ucs2_text::from_utf8(str::view(id), 64)),
-      second_id_(ucs2_text::from_utf8(str::view(second_id), 64)) {}
+      id_(identifier_of(id)), second_id_(identifier_of(second_id)) {}
 
 h323_ras& h323_gk_user::gatekeeper() const {
     return *provider_.gatekeeper();
@@ -57,8 +61,7 @@ void h323_gk_user::on_stop(ras_event_stop&) {
 }
 
 void h323_gk_user::on_set_id(ras_event_set_gk_id& e) {
-    if (!e.repeats(id_.utf8()))
-        id_ = ucs2_text::from_utf8(e.gk_id.view());
+    id_ = identifier_of(e.gk_id.view());
     for (h323_ras_client& client : clients_) {
         const ucs2_text& wanted = client.request().gatekeeper_id;
         if (wanted && !serves(wanted))

@@ -79,8 +79,7 @@ void sip_registrar::leave_port() {
 }
 
 void sip_registrar::on_set_id(ras_event_set_gk_id& e) {
-    if (!e.repeats(local_domain.view()))
-        local_domain = e.gk_id.c_str();
+    local_domain = e.gk_id;
 }
 
 void sip_registrar::on_verify(ras_event_registration_verify& e) {

@@ -446,23 +446,21 @@ TEST(sip_registrar, a_phone_without_the_domain_finds_it_by_address_or_multicast)
     }
 }
 
-TEST(sip_registrar, a_phone_writes_an_international_domain_in_ascii) {
-    sip_registrar_rig rig;
-    rig.gatekeeper.send(ras_event_set_gk_id{"b\xc3\xbcro.example"});
-    rig.peer.own = rig.peer.other = "<sip:anna@xn--bro-hoa.example>";
-    rig.request("REGISTER");
-    EXPECT_TRUE(rig.gatekeeper.last<ras_event_discovery>().own_id);
-}
-
-TEST(sip_registrar, keeps_a_long_domain_that_it_is_given_again) {
-    const std::string domain = "telephone.northern-towns.example.org";
-    sip_registrar_rig rig;
-    event_recorder<> relay;
-    rig.add_registrar(relay, domain.c_str());
-    relay.send(ras_event_set_gk_id{domain});
-    rig.peer.own = rig.peer.other = "<sip:anna@" + domain + ">";
-    rig.request("REGISTER");
-    EXPECT_EQ(relay.received(), "RAS_DISCOVERY");
+TEST(sip_registrar, a_phone_finds_an_international_or_long_domain) {
+    struct {
+        const char* domain;
+        std::string written_by_phone; // an international domain is written in ASCII
+    } const cases[] = {
+        {"b\xc3\xbcro.example", "xn--bro-hoa.example"},
+        {"telephone.northern-towns.example.org", "telephone.northern-towns.example.org"},
+    };
+    for (const auto& c : cases) {
+        sip_registrar_rig rig;
+        rig.gatekeeper.send(ras_event_set_gk_id{c.domain});
+        rig.peer.own = rig.peer.other = "<sip:anna@" + c.written_by_phone + ">";
+        rig.request("REGISTER");
+        EXPECT_TRUE(rig.gatekeeper.last<ras_event_discovery>().own_id) << c.domain;
+    }
 }
 
 TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
