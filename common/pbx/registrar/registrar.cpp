@@ -190,10 +190,12 @@ void registrar::follow_devices(pbx_user& user) {
         const device_record* device = identity.find_device(own.device().hw);
         if (!device || device->reg != own.device().reg)
             return true;
-        // A registration that has failed may succeed now. With an old password, it fails when it is
-        // renewed.
-        return !own.is_line() && !(registers && own.registration() && !has_new_password(own));
+        // A registration that has failed may succeed with the user's new password.
+        return !own.is_line() && !(registers && own.registration());
     });
+    for (auto [own, end] = signalings_.equal_range(&user); own != end; ++own)
+        if (!own->second->is_line())
+            own->second->set_key(key_for(user, own->second->interface()));
     for (pbx_registration* registration : user.registrations().all()) {
         if (registration->retired() || registration->has_device())
             continue;
@@ -249,13 +251,11 @@ void registrar::register_device(pbx_user& user, const device_record& device) {
     voip_interface* interface = pbx_.interfaces().find(device.reg->voip);
     if (!interface || is_websocket(device))
         return;
-    const std::optional<stored_password>& stored = user.record().password;
     signaling_config config{.addr = device.reg->prim,
                             .voip_type = voip_type::reg_endpoint,
                             .gk_id = device.reg->gk_id,
                             .alt_gk = device.reg->alt,
-                            .key = interface->protect_password(
-                                stored ? pbx_.secrets().decipher(*stored).value_or("") : ""),
+                            .key = key_for(user, *interface),
                             .name = "PBX-OUT-REG"};
     alias_list_put_h323(config.alias, device.hw);
     user_signaling& made = add_signaling(user, *interface, device);
@@ -264,10 +264,9 @@ void registrar::register_device(pbx_user& user, const device_record& device) {
     made.listen("PBX-LISTEN");
 }
 
-bool registrar::has_new_password(const user_signaling& registration) const {
-    const std::optional<stored_password>& stored = registration.user().record().password;
-    const std::optional<std::string> password = stored ? pbx_.secrets().decipher(*stored) : "";
-    return password && registration.interface().protect_password(*password) != registration.key();
+octets registrar::key_for(const pbx_user& user, const voip_interface& interface) const {
+    const std::optional<stored_password>& stored = user.record().password;
+    return interface.protect_password(stored ? pbx_.secrets().decipher(*stored).value_or("") : "");
 }
 
 pbx_registration* registrar::register_sig(pbx_sig_info& info, pbx_user& user, std::string_view hw,

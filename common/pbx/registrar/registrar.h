@@ -65,7 +65,8 @@ private:
     void refresh(pbx_registration& registration, pbx_user& user, registered_endpoint endpoint);
     void verify(const pbx_registration& registration, bool unregister = false) const;
     void register_device(pbx_user& user, const device_record& device);
-    bool has_new_password(const user_signaling& registration) const;
+    // The key with which the user's devices register at another system.
+    octets key_for(const pbx_user& user, const voip_interface& interface) const;
     user_signaling& add_signaling(pbx_user& user, voip_interface& interface,
                                   const device_record& device);
     pbx_registration& make(registration_origin from, pbx_user& user, voip_interface* interface,

@@ -31,6 +31,13 @@ void user_signaling::open_registration(signaling_config config, std::function<vo
         open(*provider, std::move(config));
 }
 
+void user_signaling::set_key(octets key) {
+    if (key.empty() || key == key_) // the PBX may have lost the password, but not the signaling
+        return;
+    key_ = std::move(key);
+    send(ras_event_update_key{.key{byte_view(key_)}});
+}
+
 pbx_registration& user_signaling::add(registration_origin from, registered_endpoint endpoint) {
     endpoint.name = endpoint.hw = device_.hw;
     endpoint.authenticated = true;

@@ -16,10 +16,8 @@ public:
 
     // Call this before the signaling has a registration.
     void set_user(pbx_user& user) { user_ = &user; }
-    const pbx_user& user() const { return *user_; }
     const voip_interface& interface() const { return interface_; }
     const device_record& device() const { return device_; }
-    const octets& key() const { return key_; } // protected password of open_registration()
     pbx_registration* registration() const;
     bool is_line() const { return is_line_; }
 
@@ -27,6 +25,7 @@ public:
     pbx_registration* open_line(pbx_sig_info& info, registered_endpoint endpoint);
     // The registration exists from RAS_REGISTRATION_UP to _DOWN. `changed` is called for both.
     void open_registration(signaling_config config, std::function<void()> changed = {});
+    void set_key(octets key); // takes a new password for the next REGISTER; calls go on
 
     void remove_registration(); // if this is a line, also notifies its observer
     void forget_observer();

@@ -342,17 +342,18 @@ TEST(pbx_registrar, registers_at_another_pbx_for_a_device) {
 
 TEST(pbx_registrar, registers_elsewhere_with_the_new_password_of_a_user) {
     registrar_rig rig;
-    const auto key = [](const started_pbx& at) {
-        return std::string(byte_view(at.stack().signalings.back()->config.key).characters());
-    };
     const auto put_line = [&](started_pbx& at, const char* password) {
         at.put_user("line", "0",
                     {rig.with_password(password), "<device hw='account'><reg/></device>"});
     };
     put_line(rig, "old");
-    rig.stack().signalings.back()->come_up({});
-    put_line(rig, "new");
-    EXPECT_EQ(key(rig), "new");
+    fake_signaling& registration = *rig.stack().signalings.back();
+    registration.come_up({});
+    std::ignore = registration.received();
+    for (int round = 0; round < 2; ++round)
+        put_line(rig, "new");
+    EXPECT_EQ(registration.received(), "RAS_UPDATE_KEY"); // without a new signaling, so calls go on
+    EXPECT_EQ(byte_view(registration.last<ras_event_update_key>().key.view()).characters(), "new");
 
     // A new PBX gets the entries of this one before it gets the password to read them.
     started_pbx other("PBX1", "/mode master");
@@ -361,9 +362,10 @@ TEST(pbx_registrar, registers_elsewhere_with_the_new_password_of_a_user) {
                     {{"pbx", lib_string("<user pwd='%s' key='%s'/>", hex_of_bytes(*sealed.pwd),
                                         hex_of_bytes(*sealed.key))}});
     put_line(other, "new");
-    EXPECT_EQ(key(other), "");
+    const auto key = [&] { return byte_view(other.stack().signalings.back()->config.key); };
+    EXPECT_EQ(key().characters(), "");
     pbx_admin_client(other).command("<add><admin pwd='pbx-secret'/></add>");
-    EXPECT_EQ(key(other), "new");
+    EXPECT_EQ(key().characters(), "new");
 }
 
 TEST(pbx_registrar, registers_elsewhere_from_a_standby_only_while_the_active_pbx_is_down) {
