@@ -200,29 +200,33 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
         }
 }
 
-void sip_registration::refresh(sip_tas& tas) {
-    const text product = product_, version = version_;
-    if (tas.request()->has_header(sip_header::user_agent))
-        read_product(SIP_User_Agent(*tas.request()));
+// True if the phone uses another Call-ID than before, although it isn't one of the phones that use
+// a new one in each REGISTER.
+bool sip_registration::notices_restart(const sip_tas& tas) {
     // Two phones of a user at different places may have the same private address, and so share this
     // endpoint. They alternate, and neither has restarted.
     const bool from_elsewhere = client_.behind_nat && tas.source_addr() != client_.remote().addr;
+    const bool repeats = tas.request()->call_id() == call_id_.view();
+    repeats_call_id_ |= repeats;
+    return repeats_call_id_ && !repeats && !from_elsewhere;
+}
+
+void sip_registration::refresh(sip_tas& tas) {
+    if (notices_restart(tas))
+        client_.calls.verify_sessions();
+    const text product = product_, version = version_;
+    if (tas.request()->has_header(sip_header::user_agent))
+        read_product(SIP_User_Agent(*tas.request()));
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
     } else if (moved_ && !has_calls() && target.addr == tas.source_addr()) {
         moved_ = false; // the phone is reachable at its old address again
         client_.set_addr_port({target.addr, target.port});
-    }
-    if (arrived_at_ != tas.local_addr()) // our own address has changed
+    } else if (arrived_at_ != tas.local_addr()) { // our own address has changed
         client_.set_addr_port(client_.remote(), client_.destination().name);
-    const text call_id_before = call_id_;
+    }
     accept(tas, aliases_);
-    const bool repeats = call_id_ == call_id_before;
-    const bool has_restarted = repeats_call_id_ && !repeats && !from_elsewhere;
-    repeats_call_id_ = repeats;
-    if (has_restarted)
-        client_.calls.verify_sessions();
     client_.provider.refresh_nonce();
     if (product_ != product || version_ != version)
         registration_verify({}); // reports the phone's new software to the call layer

@@ -67,6 +67,7 @@ private:
     void set_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
     void read_gruu(const SIPMessage& request, const SIP_Contact& contact);
     void remove(sip_tas& tas, bool all_bindings);
+    bool notices_restart(const sip_tas& tas);
     void refresh(sip_tas& tas);
     void begin(sip_tas& tas);
 
@@ -100,8 +101,8 @@ private:
     context_t handle_ = 0;
     text contact_, gruu_;
     text call_id_; // of the last accepted REGISTER; a phone that restarts uses another one
-    bool repeats_call_id_ = false; // false for a phone that uses another one in each REGISTER
-    packet aliases_; // alias list in the format of RAS events
+    bool repeats_call_id_ = false; // false for a phone that uses a new one in each REGISTER
+    packet aliases_;               // alias list in the format of RAS events
     text product_, version_;
     sip_registrar* registrar_ = nullptr; // the registrar ends its endpoints before it is deleted
     context_t discovery_ = 0;     // context at the registrar while the answer is due; otherwise 0

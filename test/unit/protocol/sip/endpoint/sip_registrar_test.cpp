@@ -616,14 +616,16 @@ TEST(sip_registrar, a_phone_that_has_restarted_is_asked_for_its_call) {
     rig.peer.join(rig.last("INVITE"));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     std::ignore = rig.sent();
-    for (const bool restarted : {false, true}) {
-        if (restarted)
-            registering.call_id = "another";
+    for (const std::string call_id : {registering.call_id.c_str(), "second", "third"}) {
+        const bool has_restarted = std::exchange(registering.call_id, call_id) != call_id;
         std::swap(rig.peer, registering);
         rig.request("REGISTER");
         std::swap(rig.peer, registering);
         rig.pass(4 * ticks_per_second);
-        EXPECT_EQ(rig.sent(), restarted ? "200 INVITE" : "200");
+        EXPECT_EQ(rig.sent(), has_restarted ? "200 INVITE" : "200");
+        if (call_id == "second")
+            rig.respond("INVITE", 200, {"", sdp_of_peer()});
+        std::ignore = rig.sent();
     }
     app_call& app = rig.calls.back();
     std::ignore = app.received();
