@@ -164,9 +164,12 @@ void ldap_replicator::apply(const ldap_entry& entry) {
 }
 
 void ldap_replicator::complete() {
-    // A server that has just restarted may not have filled its directory yet. Without this, our PBX
-    // would lose all its users, and end their calls.
-    if (!server_has_entries_ && !copy_->entries().empty())
+    // A server that has just restarted may not have filled its directory yet. If we believed it at
+    // once, our PBX would lose all its users, and end their calls. So ask again for five minutes.
+    constexpr unsigned most_empty_answers = 30;
+    if (server_has_entries_ || copy_->entries().empty())
+        empty_answers_ = 0;
+    else if (++empty_answers_ < most_empty_answers)
         return fail();
 
     std::vector<std::string> surplus;

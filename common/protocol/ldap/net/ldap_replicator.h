@@ -54,6 +54,7 @@ private:
     // Guids of copied entries, until the copy is complete.
     std::set<std::string, std::less<>> copied_;
     bool server_has_entries_ = false;
+    unsigned empty_answers_ = 0; // in a row, while the copy has entries
     // The server's last version of each entry of our own location, by guid.
     std::map<std::string, ldap_entry, std::less<>> originals_;
     ldap_replicator_state state_ = ldap_replicator_state::disabled;

@@ -204,7 +204,7 @@ TEST_F(ldap_network, a_replicator_copies_follows_and_catches_up) {
         EXPECT_TRUE(mem_client_count_is(objects, 0)) << objects;
 }
 
-TEST_F(ldap_network, a_copy_is_kept_until_a_restarted_server_has_entries_again) {
+TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory) {
     directory_user slave(client, "SLAVE"), replicator(client);
     replicator.tell(ldap_event_replicator_config{.server = lib_string("%a:389", server_addr),
                                                  .user = "_PBX_",
@@ -220,6 +220,15 @@ TEST_F(ldap_network, a_copy_is_kept_until_a_restarted_server_has_entries_again) 
     master.put("Anna");
     time.pass(10 * ticks_per_second);
     EXPECT_EQ(slave.names("(cn=*)"), "Anna");
+
+    net.unplug(server_addr);
+    master.remove("Anna");
+    net.plug_in(server_addr);
+    for (int tries = 0; tries < 30; ++tries) {
+        EXPECT_EQ(slave.names("(cn=*)"), "Anna");
+        time.pass(10 * ticks_per_second);
+    }
+    EXPECT_EQ(slave.names("(cn=*)"), "");
 }
 
 // The system's LDAP library as a client, over a pair of sockets.
