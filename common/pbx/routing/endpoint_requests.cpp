@@ -185,7 +185,7 @@ void show_parties(const pbx_connector_api& leg, std::vector<event>& facilities) 
             } else if (leads_to_pbx(leg) && !complete->redirection.name) {
                 const endpoint_addr& party = leg.parties().own; // see store_new_party()
                 complete->redirection.name = party.h323;
-                complete->redirection_info = ucs2_text::from_utf8(party.dn, 128);
+                complete->redirection_info = ucs2_text::from_utf8(display_name(party), 128);
             }
         }
     }

@@ -143,10 +143,6 @@ bool may_join(const pbx_connector_api& leg, const pbx_user* other) {
     return false;
 }
 
-static const text& display_name(const endpoint_addr& party) {
-    return party.dn.empty() ? party.cn : party.dn;
-}
-
 void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn) {
     const endpoint_addr& party = leg.parties().remote;
     const text& name = display_name(party);

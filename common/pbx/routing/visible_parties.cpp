@@ -76,6 +76,10 @@ void update_parties(pbx_user& user, const endpoint_addr& former) {
     });
 }
 
+const text& display_name(const endpoint_addr& party) {
+    return party.dn.empty() ? party.cn : party.dn;
+}
+
 bool is_withheld(const pbx_api& pbx, const party_number& number) {
     return number.is_restricted() && !pbx.settings().int_no_clir;
 }

@@ -28,6 +28,8 @@ pbx_destination dialled_by(const pbx_user& user, const party_number& number,
 // knows the number.
 void name_by_number(pbx_api& pbx, endpoint_addr& party);
 
+const text& display_name(const endpoint_addr& party);
+
 // ---- Numbers and parties as the viewer dials them
 
 party_number number_seen_by(const pbx_connector_api& leg, const party_number& number,

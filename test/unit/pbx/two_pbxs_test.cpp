@@ -346,6 +346,9 @@ TEST(two_pbxs, a_caller_is_told_the_name_of_a_colleague_whom_the_other_connects)
         EXPECT_EQ(forwards ? out->last<sig_event_conn>().cn_name
                            : out->last<fty_event_ct_complete>().redirection.name,
                   shown.h323);
+        if (!forwards) { // SIP phones display only this
+            EXPECT_EQ(out->last<fty_event_ct_complete>().redirection_info.utf8(), "Cleo");
+        }
     }
 }
 
