@@ -123,6 +123,7 @@ private:
     }
 
     void check() {
+        secret_.follow(talks_);
         for (const a_talk& each : talks_)
             for (const auto& [side, other] :
                  {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
@@ -295,7 +296,6 @@ private:
         a_talk first = talks_.take(held), second = talks_.take(active);
         const a_talk::side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
-        secret_.notes_sender(first.of(who), one);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         mine->transfer_to(*mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
@@ -304,7 +304,6 @@ private:
     void transfers_to(const site_member& who, a_talk& active, site_member& target) {
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
-        secret_.notes_sender(former.of(who), sent);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
         former.of(who).call->transfer_to(dialled_by(who, target));
         talks_.push_back({sent, {&target, rings_at(target)}});
@@ -337,7 +336,6 @@ private:
         tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
         ask_for_call_at(dialled_by(who, from), who.phone);
         const fake_call_ptr in = rings_at(who);
-        secret_.stays_unnamed(who, in, former.caller);
         in->answer();
         waits(50);
         must_end({former.called.call}, from);
@@ -350,7 +348,6 @@ private:
         former.called.call->send_facility(fty_event_diversion_callreroute{
             .called = {party_number::from_text(dialled_by(by, other))}});
         const fake_call_ptr in = rings_at(other);
-        secret_.stays_unnamed(other, in, former.caller);
         must_end({former.called.call}, by);
         talks_.push_back({former.caller, {&other, in}});
     }
@@ -367,7 +364,6 @@ private:
             return;
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
-        secret_.notes_sender(former.of(who), sent);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.who->name, target.name));
         if (!redirect(*leg->links().peer(), who.pbx->user(who.name),
                       {party_number::from_text(dialled_by(who, target))}, {}))
@@ -388,7 +384,6 @@ private:
         in->hang_up(cause_call_rejected);
         const fake_call_ptr again = rings_at(who);
         tell(lib_string("%s is called back", who.name));
-        secret_.stays_unnamed(who, again, sent);
         again->answer();
         waits(50);
         talks_.push_back({sent, {&who, again}, true});
@@ -396,7 +391,6 @@ private:
     void fails_to_transfer(site_member& who, a_talk& active, site_member& target) {
         a_talk former = talks_.take(active);
         const a_talk::side sent = former.peer_of(who);
-        secret_.notes_sender(former.of(who), sent);
         tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
         former.of(who).call->transfer_to(dialled_by(who, target));
         const fake_call_ptr in = rings_at(target);

@@ -133,6 +133,7 @@ private:
     }
 
     void check() {
+        secret_.follow(talks_);
         messages_arrive(network_);
         rig_.play_tones();
         messages_arrive(network_);
@@ -405,7 +406,6 @@ private:
             return false;
         }
         in->answer();
-        secret_.stays_unnamed(*next, in, party);
         talks_.push_back({party, {next, in}, true});
         return true;
     }
@@ -447,7 +447,6 @@ private:
     void recalls(member& user, const side& party) {
         const fake_call_ptr again = rings_at(user);
         again->alert();
-        secret_.stays_unnamed(user, again, party);
         tell(lib_string("%s is called back", user.name));
         if (one_in(3)) {
             tell("and declines");
@@ -486,7 +485,6 @@ private:
         a_talk first = talks_.take(held), second = talks_.take(active);
         const side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
-        secret_.notes_sender(first.of(who), one);
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
         join_parties(*mine, *mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
@@ -511,7 +509,6 @@ private:
             return;
         a_talk former = talks_.take(active);
         const side mine = former.of(who), party = former.peer_of(who);
-        secret_.notes_sender(mine, party);
         tell(lib_string("%s sends %s to %s", who.name, sent.name, other.name));
         mine.call->transfer_to(dialled_by(who, other));
         const fake_call_ptr in = rings_at(*target);
@@ -533,7 +530,6 @@ private:
             return;
         a_talk former = talks_.take(active);
         const side party = former.peer_of(who);
-        secret_.notes_sender(former.of(who), party);
         tell(lib_string("%s's client sends %s to %s", who.name, sent.name, other.name));
         who.client->ask("call-transfer", {{"id", who.client->calls.begin()->first},
                                           {"number", dialled_by(who, other)},
@@ -564,7 +560,6 @@ private:
             return;
         a_talk former = talks_.take(active);
         const side mine = former.of(who), party = former.peer_of(who);
-        secret_.notes_sender(mine, party);
         tell(lib_string("%s dials %s at his mobile", who.name, other.name));
         press(mine.call, "**");
         rig_.play_tones();
@@ -663,6 +658,7 @@ private:
             call->send_facility(fty_event_hold_notify{});
         call->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text(now)}});
         outside_[call] = now;
+        secret_.has_new_party(call);
     }
 
     void time_passes(int seconds) {

@@ -24,6 +24,8 @@
 #include "common/pbx/legs/pbx_intercept.h"
 #include "common/voip/sig_event.h"
 
+#include <set>
+
 namespace tarv_os {
 
 class pbx_api;
@@ -33,6 +35,8 @@ struct leg_parties {
     endpoint_addr remote;      // the party at the other end; until the answer, the dialled party
     std::string device;        // the hardware id
     uint32_t replaced_leg = 0; // the id of the leg whose call it takes over
+    // Numbers and names that were withheld from the party at the endpoint; see keep_withheld().
+    std::set<std::string, std::less<>> withheld;
 };
 
 enum class hold_request : uint8_t { none, hold, retrieve };

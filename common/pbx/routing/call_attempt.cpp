@@ -51,8 +51,7 @@ void call_attempt::new_state(uint16_t, const char* message, bool) {
 
 void call_attempt::hand_to(pbx_connector_api& transferred) {
     for (pbx_connector_api* called_leg : caller().links().called_legs()) {
-        if (withheld_number_before(called_leg->user(), caller())) // the new caller can't tell
-            called_leg->parties().own.number.set_restricted(true);
+        keep_withheld(*called_leg, caller()); // the new caller can't tell
         called_leg->links().set_calling_leg(&transferred);
     }
     routed_.show_to(transferred.user(), caller());

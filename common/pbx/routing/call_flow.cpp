@@ -120,32 +120,34 @@ static bool answers_for_another(const pbx_connector_api& leg, const pbx_connecto
 
 void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_conn& conn) {
     const pbx_user* user = leg.user();
+    endpoint_addr& own = leg.parties().own;
+    bool is_known = true; // otherwise the caller sees the name that the line has given
     if (!user || user->kind() == user_kind::gateway) {
         if (user && user->pseudo() && conn.cn)
             user->pseudo()->adapt_connected_number(conn.cn);
-        endpoint_addr& own = leg.parties().own;
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
             conn.cn.digits() != own.number.digits()) { // another user has answered, there or here
-            const number_plan& numbers = leg.pbx().numbers();
-            if (withheld_number_before(numbers.find_user_by_number(conn.cn.digits()), caller))
-                conn.cn.set_restricted(true);
             own = {.number = conn.cn, .h323 = conn.cn_name};
+            leg.parties().withheld.clear(); // from the party that was called
             name_by_number(leg.pbx(), own);
-            conn.cn_name = own.h323;
+        } else {
+            is_known = false;
         }
         if (conn.cn)
             own.set_number(conn.cn);
     } else {
-        if (conn.cn.is_restricted() || withheld_number_before(user, caller))
-            leg.parties().own.number.set_restricted(true);
-        conn.cn = leg.parties().own.number;
-        conn.cn_name = shown_party(leg.pbx(), leg.parties().own).name;
+        if (conn.cn.is_restricted())
+            own.number.set_restricted(true);
+        conn.cn = own.number;
     }
     if (answers_for_another(leg, caller))
         caller.state().note_new_party();
-    const endpoint_addr& shown = caller.parties().remote = address_seen_by(leg, caller.user());
+    set_remote_party(caller, leg);
+    const endpoint_addr& shown = caller.parties().remote;
     if (conn.cn)
         conn.cn = shown.number;
+    if (is_known)
+        conn.cn_name = shown_party(leg.pbx(), shown).name;
     if (conn.conf_id)
         for (pbx_connector_api* each : {&leg, &caller})
             each->set_ids({each->ids().call, *conn.conf_id});
@@ -256,11 +258,11 @@ void called_leg_ends(pbx_connector_api& leg, pbx_connector_api& caller, sig_even
             left.front()->start_now();
     } else if (pbx_transfering* transfer = pbx_transfering::of(caller)) {
         transfer->failed(release.cause, &leg);
-    } else if (const pbx_connector_api* peer = caller.links().peer(); !peer) {
+    } else if (pbx_connector_api* peer = caller.links().peer(); !peer) {
         caller.xmit(std::move(release));
     } else if (attempt && peer->state().is_parked()) {
         attempt->end();
-        caller.parties().remote = address_seen_by(*peer, caller.user());
+        set_remote_party(caller, *peer);
     }
 }
 
@@ -268,15 +270,6 @@ void called_leg_ends(pbx_connector_api& leg, pbx_connector_api& caller, sig_even
 
 bool still_rings(const pbx_connector_api& caller) {
     return !std::ranges::all_of(caller.links().called_legs(), &pbx_connector_api::released);
-}
-
-bool withheld_number_before(const pbx_user* called, const pbx_connector_api& caller) {
-    if (!called)
-        return false;
-    if (const pbx_transfering* transfer = pbx_transfering::of(caller))
-        return transfer->withholds_number_of(called);
-    const pbx_connector_api* former = caller.links().peer();
-    return former && former->user() == called && former->parties().own.number.is_restricted();
 }
 
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {

@@ -15,8 +15,5 @@ void pass_received(pbx_connector_api& leg, event& e);
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release);
 
 bool still_rings(const pbx_connector_api& caller); // true: a called leg may still answer
-// True if the called user gets the caller back, after a failed transfer or by retrieving a parked
-// call, and has withheld the number from the caller before.
-bool withheld_number_before(const pbx_user* called, const pbx_connector_api& caller);
 
 } // namespace tarv_os

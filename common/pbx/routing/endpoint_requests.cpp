@@ -104,18 +104,6 @@ bool goes_in_circles(pbx_connector_api& leg, const party_number& new_party) {
     return marks.transfers > between_checks && now - before < between_checks;
 }
 
-// A user of the other PBX who has withheld the number may get the call back. That PBX then names
-// the user again, because it doesn't know that the number is withheld.
-void keep_party_withheld(const pbx_connector_api& leg, std::vector<event>& facilities) {
-    const party_number& known = leg.parties().own.number;
-    if (!known.is_restricted() || known.digits().empty() || !leads_to_pbx(leg))
-        return;
-    for (event& facility : facilities)
-        if (auto* complete = facility.as<fty_event_ct_complete>();
-            complete && complete->redirection.number.digits() == known.digits())
-            complete->redirection.number.set_restricted(true);
-}
-
 // Stores the new party at the far end of a trunk call, for phones that get the call later. The
 // phone in the call gets the message itself, and knows that the new party isn't holding.
 void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& complete,
@@ -135,16 +123,19 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
         name_by_number(leg.pbx(), own);
     if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
         trunk->adapt_connected_number(own.number);
+    pbx_connector_api* const peer = leg.links().peer();
+    leg.parties().withheld.clear(); // from the former party
+    if (peer)
+        keep_withheld(leg, *peer);
     if (own.number != before)
         leg.intercepts().notify(&pbx_intercept::outside_party_changed);
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->caller_changed();
     forget_hold(leg);
     const auto update = [&](pbx_connector_api& other) {
-        other.parties().remote = address_seen_by(leg, other.user());
+        set_remote_party(other, leg);
         other.state().report_new_party();
     };
-    pbx_connector_api* const peer = leg.links().peer();
     if (peer)
         update(*peer);
     for (pbx_connector_api* ringing : leg.links().called_legs()) {
@@ -179,6 +170,8 @@ void show_parties(const pbx_connector_api& leg, std::vector<event>& facilities) 
         } else if (auto* reached = facility.as<fty_event_diverting_leg3>()) {
             show(reached->redirection);
         } else if (auto* complete = facility.as<fty_event_ct_complete>()) {
+            if (complete->redirection.number && leg.parties().own.number.is_restricted())
+                complete->redirection.number.set_restricted(true); // see keep_withheld()
             if (!show(complete->redirection)) {
                 complete->redirection_info = {};
                 hides_name = true;
@@ -199,7 +192,6 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     if (carrier.facilities.empty())
         return true;
     std::vector<event> facilities = fty_packets_to_events(carrier.facilities), for_peer;
-    keep_party_withheld(leg, facilities);
     if (const auto* complete = find_facility<fty_event_ct_complete>(facilities)) {
         if (goes_in_circles(leg, complete->redirection.number)) {
             leg.release();

@@ -65,7 +65,7 @@ static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
                 leg->marks().last_request = hold_request::none;
         }
         leg->links().set_calling_leg(nullptr);
-        leg->parties().remote = address_seen_by(*other, leg->user());
+        set_remote_party(*leg, *other);
         leg->state().note_new_party();
     }
     a.links().set_peer(&b);

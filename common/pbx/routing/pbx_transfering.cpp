@@ -80,7 +80,7 @@ void pbx_transfering::failed(const cause_ie& cause, const pbx_connector_api* ref
         attempt->end();
     if (pbx_connector_api* transferring = transferring_leg();
         transferring && transferring == transferred_.links().peer()) {
-        transferred_.parties().remote = address_seen_by(*transferring, transferred_.user());
+        set_remote_party(transferred_, *transferring);
         end();
         return refuse_transfer(*transferring, cause.value());
     }

@@ -23,8 +23,6 @@ public:
     static void follow(pbx_connector_api& transferring);
     explicit pbx_transfering(pbx_connector_api& transferring);
 
-    // True if this user transfers the party, and has withheld the number from it.
-    bool withholds_number_of(const pbx_user* user) const { return is_withheld_ && user_ == user; }
     void succeeded();
     // `refusing` is the last phone that refused the call, if one was called.
     void failed(const cause_ie& cause, const pbx_connector_api* refusing = nullptr);

@@ -79,8 +79,6 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     pbx_connector_api& party = *leg.links().peer();
     pbx_parked& parked = at.pbx().legs().make<pbx_parked>(at, *free);
     const bool at_own_phone = leg.user() == &at;
-    if (at_own_phone && leg.parties().own.number.is_restricted())
-        parked.parties().own.number.set_restricted(true);
     // As with a call, the phone stays at this PBX until the party is retrieved.
     parked.owner().set(at, at_own_phone ? leg.owner().registration() : 0);
     parked.set_ids(party.ids());
@@ -90,7 +88,7 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     // is released, so clients must be notified of the new leg first.
     const bool ends_at_once = !leg.is_media_end();
     if (ends_at_once) {
-        parked.parties().remote = address_seen_by(party, &at);
+        set_remote_party(parked, party);
         parked.owner().add_call({});
     }
     make_peers(party, parked);

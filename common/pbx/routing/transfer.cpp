@@ -79,7 +79,7 @@ void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
     if (call_attempt* attempt = call_attempt::of(caller))
         attempt->hand_to(party);
     for (pbx_connector_api* ringing : party.links().called_legs()) {
-        ringing->parties().remote = address_seen_by(party, ringing->user());
+        set_remote_party(*ringing, party);
         send_ct_complete(*ringing, transfer_end::secondary);
         ringing->state().report_new_party();
     }

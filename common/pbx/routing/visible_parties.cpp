@@ -57,6 +57,26 @@ endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewe
     return remote;
 }
 
+void keep_withheld(pbx_connector_api& party, pbx_connector_api& viewer) {
+    auto& withheld = viewer.parties().withheld;
+    if (const endpoint_addr& present = viewer.parties().remote; present.number.is_restricted())
+        for (std::string id : {std::string(present.number.digits()), present.h323.utf8()})
+            if (!id.empty())
+                withheld.insert(std::move(id));
+    if (withheld.empty())
+        return;
+    const endpoint_addr now = address_seen_by(party, viewer.user());
+    // The user may have a new number. Names of outside parties identify nobody.
+    const bool has_name = party.user() && party.user()->kind() == user_kind::user;
+    if (withheld.contains(now.number.digits()) || (has_name && withheld.contains(now.h323.utf8())))
+        party.parties().own.number.set_restricted(true);
+}
+
+void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party) {
+    keep_withheld(party, leg);
+    leg.parties().remote = address_seen_by(party, leg.user());
+}
+
 void update_parties(pbx_user& user, const endpoint_addr& former) {
     // A gateway's calls have the numbers of outside parties.
     if (user.address().equal(former) || !user.address().number || user.kind() != user_kind::user)

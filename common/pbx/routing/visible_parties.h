@@ -5,7 +5,9 @@
 //    user dials them: those of its own party and the remote one, and those in its setup. They are
 //    converted when they pass to another leg or viewer.
 // 2. A party that withholds its number isn't named to others. Its legs keep number and name, with
-//    the number marked as restricted, because a call may come back to the party itself.
+//    the number marked as restricted, because a call may come back to the party itself. The number
+//    stays withheld from the other party for the rest of that party's call, even if the other party
+//    is transferred and comes back.
 #pragma once
 
 #include "common/voip/endpoint_addr.h"
@@ -39,6 +41,11 @@ sig_party user_seen_by(const pbx_user& user, const pbx_user* viewer);
 endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
 // The party with whom the leg is connected.
 endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
+
+// Restricts the party's number if it has been withheld from the viewer before, during this call of
+// the viewer.
+void keep_withheld(pbx_connector_api& party, pbx_connector_api& viewer);
+void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party);
 
 // Call this after a change of the user's number or names. Running calls show the new ones from then
 // on, except those that have another number than the user.

@@ -378,6 +378,29 @@ TEST(two_pbxs, a_withheld_user_stays_unnamed_when_the_other_returns_the_party) {
     EXPECT_EQ(anna->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
+// Anna withholds her number from Cleo. She connects her with a call that has just been answered at
+// the other PBX, but now rings at Dora's phone there. Dora deflects Cleo to Anna.
+TEST(two_pbxs, a_withheld_user_stays_unnamed_when_the_others_ringing_phone_returns_the_party) {
+    four_phones rig;
+    const fake_call_ptr to_cleo = rig.anna.dial("30", "R10"), cleo = rig.cleo.call();
+    cleo->answer();
+    const fake_call_ptr to_ben = rig.anna.dial("20"), ben = rig.ben.call();
+    ben->answer();
+    run_for(ticks_per_second);
+    ben->transfer_to("40");
+    const fake_call_ptr dora = rig.dora.call();
+    run_for(ticks_per_second);
+    to_cleo->transfer_to(*to_ben);
+    run_for(ticks_per_second);
+    dora->send_facility(fty_event_diversion_callreroute{.called = {party_number::from_text("10")}});
+    run_for(ticks_per_second);
+    const fake_call_ptr again = rig.anna.call();
+    ASSERT_TRUE(again);
+    again->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(cleo->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
 // Anna transfers Cleo to Ben while Ben's phone rings. Then Ben transfers Cleo to Dora.
 TEST(two_pbxs, a_party_that_answers_later_is_notified_of_the_new_caller) {
     four_phones rig;
