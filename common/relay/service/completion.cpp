@@ -25,8 +25,8 @@ void offer_completion(const relay_connector& caller, packet_list& facilities) {
 
 void completion_table::add_offer(const relay_connector& caller, uint8_t linkage_id) {
     constexpr uint32_t seconds_to_ask = 15;
-    records_.emplace_front(new relay_cc{.party_a = caller.local,
-                                        .party_b = caller.remote,
+    records_.emplace_front(new relay_cc{.called = caller.local,
+                                        .calling = caller.remote,
                                         .expiry = kernel::get_uptime() + seconds_to_ask,
                                         .linkage_id = linkage_id});
     timer_.start(ticks_per_second);
@@ -37,8 +37,8 @@ relay_cc* completion_table::claim_offer(const relay_connector& caller) {
     if (relay_cc* own = find(call.completion.request)) // a record from a previous attempt
         return own;
     relay_cc* const offer = first_record(records_, [&](const relay_cc& one) {
-        return !one.call && begins_with(one.party_a, caller.local) &&
-               begins_with(one.party_b, caller.remote);
+        return !one.call && begins_with(one.called, caller.local) &&
+               begins_with(one.calling, caller.remote);
     });
     if (offer) {
         offer->call = call.link();

@@ -10,8 +10,8 @@ namespace tarv_os {
 struct relay_cc {
     MEM_CLASS(relay_cc, "relay_cc")
     context_t number = next_relay_context();
-    party_number party_a, party_b;
-    uint32_t expiry = 0; // in seconds of uptime
+    party_number called, calling; // from the leg of the caller
+    uint32_t expiry = 0;          // in seconds of uptime
     uint8_t linkage_id = 0, cc_reference = 0;
     bool no_reply = false;
     call_link<relay_entity> call; // the call that carries the request

@@ -132,6 +132,7 @@ private:
                 fty_event_cc_exec_possible{.call_id = request->id, .short_form = true});
     }
 
+    // An ISDN caller who has asked for completion in another call now calls the free party.
     void on_t_call(fty_event_q950_cc_t_call&) {
         if (!call.interprets())
             return;

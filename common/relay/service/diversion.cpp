@@ -97,13 +97,15 @@ private:
             replace_by(fty_event_diversion_callreroute_result{e.error}, known);
     }
 
-    const party_number& diverted_to(const party_number& number) {
+    // The party at the leg has diverted the call to that number.
+    void set_diverted_to(const party_number& number) {
         from.diverting = from.remote;
-        return from.remote = map_at(from, map_direction::in, number_role::calling, number);
+        from.remote = map_at(from, map_direction::in, number_role::calling, number);
     }
 
     void on_leg1(fty_event_diverting_leg1& e) {
-        e.nominated.number = diverted_to(e.nominated.number);
+        set_diverted_to(e.nominated.number);
+        e.nominated.number = from.remote;
         if (e.nominated.number.is_restricted() && to.uses(voip_protocol::h323))
             e.nominated = {}; // H.450.3 can't send a party as withheld
         if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
@@ -113,7 +115,7 @@ private:
         }
     }
 
-    void on_leg3(fty_event_diverting_leg3& e) { diverted_to(e.redirection.number); }
+    void on_leg3(fty_event_diverting_leg3& e) { set_diverted_to(e.redirection.number); }
 };
 
 } // namespace
