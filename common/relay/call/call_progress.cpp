@@ -28,7 +28,18 @@ void call_progress::connect() {
 void call_progress::clear() {
     state_ = relay_call_state::clearing;
     if (!dates_.disconnected)
-        dates_.disconnected = kernel::get_date();
+        dates_.disconnected = date_at_end();
+}
+
+// Until a device learns its date, its clock shows the time since the start, as a date in 1970. If a
+// time server has set the clock during the call, corrects the dates from before.
+int64_t call_progress::date_at_end() {
+    constexpr int64_t end_of_1970 = 365 * 24 * 3600;
+    const int64_t now = kernel::get_date();
+    for (int64_t* date : {&dates_.alerted, &dates_.connected})
+        if (*date && *date < end_of_1970 && now > end_of_1970)
+            *date += now - kernel::get_uptime();
+    return now;
 }
 
 void call_progress::clock_moved(int64_t seconds) {

@@ -36,17 +36,19 @@ public:
     // Sets the state without a date, after a leg was moved here from another call.
     void set_state(relay_call_state reached) { state_ = reached; }
 
-    // Moves the dates along with the clock. Without that, a call during which the device learns its
-    // date would be recorded as lasting since 1970.
+    // Moves the dates along with the clock, which the relay has set. Otherwise the call would be
+    // recorded with a wrong length.
     void clock_moved(int64_t seconds);
 
     // When a party is replaced, one call record ends and the next begins.
-    void end_record() { dates_.disconnected = kernel::get_date(); }
+    void end_record() { dates_.disconnected = date_at_end(); }
     void begin_record();
     // The call gets a party of another call, which has ended.
     void go_on_after(const call_progress& ended);
 
 private:
+    int64_t date_at_end();
+
     relay_call_state state_ = relay_call_state::idle;
     const uint32_t begun_ = kernel::get_uptime();
     call_dates dates_;

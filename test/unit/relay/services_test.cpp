@@ -107,7 +107,7 @@ TEST(relay_facilities, a_redirection_ignored_by_the_caller_leads_to_the_next_rou
     }
 }
 
-// ---- The time sent by ISDN
+// ---- The clock
 
 TEST(relay_facilities, calls_are_recorded_with_their_length_although_one_sets_the_clock) {
     const relay_surroundings given;
@@ -128,6 +128,17 @@ TEST(relay_facilities, calls_are_recorded_with_their_length_although_one_sets_th
         EXPECT_TRUE(str::contains(relay.recorded(), lib_string("&connect_time=%i&disc_time=%i&",
                                                                connected, connected + 60)));
     }
+}
+
+TEST(relay_facilities, a_call_is_recorded_with_its_length_although_a_time_server_sets_the_clock) {
+    services_rig rig;
+    kernel::set_date(kernel::get_uptime()); // in 1970, as after a start
+    const fake_call_ptr caller = rig.connect("GW1", "GW2", "20").first;
+    run_for(60 * ticks_per_second);
+    kernel::set_date(1'784'109'600);
+    caller->hang_up();
+    EXPECT_TRUE(
+        str::contains(rig.relay.recorded(), "&connect_time=1784109540&disc_time=1784109600&"));
 }
 
 TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_night_of_summer_time) {
