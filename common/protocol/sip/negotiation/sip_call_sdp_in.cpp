@@ -488,6 +488,24 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
     return outcome;
 }
 
+// Media that are on hold don't matter, because the retrieval negotiates again.
+bool sip_call_sdp::moves_media(const char* description) const {
+    channels now;
+    const auto session = sdp::decode(description, now);
+    const bool talks = call_.state() == sip_call_state::connected && call_.exchange.is_idle() &&
+                       call_.hold.mode() == direction::sendrecv;
+    const auto audio = std::ranges::find_if(now.coders, [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder) && entry_has_port(entry) &&
+               entry_has_address(entry);
+    });
+    if (!talks || !call_.channel() || !session || audio == now.coders.end() ||
+        session->audio_direction() != direction::sendrecv)
+        return false;
+    const coder_entry& running = call_.channel()->coders.audio();
+    return !entries_share_address(*audio, running) ||
+           (entry_is_srtp(running) && now.key.material != descriptions_.peer.record.key.material);
+}
+
 void sip_call_sdp::note_added_streams(const char* description) {
     channels record;
     const auto session = sdp::decode(description, record);

@@ -151,26 +151,19 @@ static bool negotiates_media(sip_reinvite_reason reason) {
 }
 
 static void read_final_media(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
-    using enum sip_reinvite_reason;
     sip_client& client = *call.client();
-    if (reason != refresh && reason != obsolete)
-        call.sdp.set_answer_to_hold(negotiates_media(reason) ? nullptr : sip_sdp_of(ok));
-    // Some phones answer even a refresh with a new port or SRTP key. During a hold that doesn't
-    // matter, because the retrieval negotiates again.
-    const bool talks = call.state() == sip_call_state::connected && call.exchange.is_idle();
-    const char* refreshed = reason == refresh && talks ? sip_sdp_of(ok) : nullptr;
-    if (refreshed && call.media.peer().sdp && call.media.peer().sdp != refreshed &&
-        !sip_sdp_text(refreshed).limits_audio()) {
-        call.sdp.read(refreshed, sip_call_sdp::carrier::success, retrieve_notify);
-        return;
-    }
+    const char* sdp = sip_sdp_of(ok);
+    if (reason != sip_reinvite_reason::refresh && reason != sip_reinvite_reason::obsolete)
+        call.sdp.set_answer_to_hold(negotiates_media(reason) ? nullptr : sdp);
+    if (reason == sip_reinvite_reason::refresh && sdp && call.sdp.moves_media(sdp))
+        reason = sip_reinvite_reason::retrieve; // follow the peer as after a retrieval
     if (!negotiates_media(reason)) {
         client.note_function("recv_connect", "Ignore SDP ...");
-        if (const char* sdp = sip_sdp_of(ok); sdp && reason == obsolete)
+        if (sdp && reason == sip_reinvite_reason::obsolete)
             call.sdp.note_added_streams(sdp);
         return call.media.abandon_exchange();
     }
-    if (const char* sdp = sip_sdp_of(ok)) {
+    if (sdp) {
         if (call.sdp.is_message_session() && str::contains(sdp, "im-iscomposing+xml"))
             client.peer.set_accepts_typing(true);
         client.note_function("recv_connect", "Got channels_net ...");

@@ -745,6 +745,40 @@ TEST(sip_media, an_answer_does_not_replace_a_request_that_waits) {
     EXPECT_EQ(rig.last("INVITE").body(), "");
 }
 
+// Some phones answer even a session refresh with a new port or SRTP key.
+TEST(sip_media, the_answer_to_a_session_refresh_may_move_the_media) {
+    const std::string plain = "m=audio 6000 RTP/AVP 8", secure = "m=audio 6000 RTP/SAVP 8;",
+                      ice = ";a=ice-ufrag:peer;a=ice-pwd:secret;"
+                            "a=candidate:1 1 UDP 2130706431 10.0.0.9 6000 typ host";
+    std::string new_key = crypto_line;
+    new_key.back() = 'M';
+    const struct {
+        std::string offer, own_answer, refreshed;
+        const char* events;
+    } cases[] = {
+        {plain, "m=audio 4000 RTP/AVP 8", plain, ""},
+        {plain + ice, "m=audio 4000 RTP/AVP 8", plain, ""},
+        {"m=audio 6002 RTP/SAVP 8;" + crypto_line + ";" + plain,
+         "m=audio 0 RTP/SAVP 8;m=audio 4000 RTP/AVP 8", "m=audio 0 RTP/SAVP 8;" + plain, ""},
+        {plain, "m=audio 4000 RTP/AVP 8", "m=audio 6002 RTP/AVP 8", "SIG_CHANNELS"},
+        {secure + crypto_line, "m=audio 4000 RTP/SAVP 8;" + crypto_line, secure + new_key,
+         "SIG_CHANNELS"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.offer + " then " + each.refreshed);
+        sip_gateway_rig rig("/session-expires 90");
+        app_call& app =
+            rig.connect_incoming(offering(each.offer), sdp_media(each.own_answer, select));
+        for (int i = 0; i < 2; ++i) {
+            rig.pass(45 * ticks_per_second);
+            ASSERT_EQ(rig.sent(), "INVITE");
+            rig.respond("INVITE", 200, offering(each.refreshed, 2));
+            EXPECT_EQ(rig.sent(), "ACK");
+            EXPECT_EQ(app.received(), i ? "" : each.events);
+        }
+    }
+}
+
 // The call layer has offered its audio with and without SRTP, and the peer has taken one of them.
 TEST(sip_media, after_a_missing_answer_only_the_agreed_audio_stays_open) {
     const std::string protected_audio = "m=audio 4000 RTP/SAVP 8;" + crypto_line;

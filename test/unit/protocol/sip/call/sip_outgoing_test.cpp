@@ -620,19 +620,6 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
     }
 }
 
-TEST(sip_outgoing, the_answer_to_a_refresh_may_change_the_media) {
-    outgoing_rig rig("/session-expires 90");
-    app_call& app = rig.connect_outgoing("Session-Expires: 90;refresher=uac\r\n");
-    for (const unsigned port : {6000, 6002}) {
-        rig.pass(45 * ticks_per_second);
-        ASSERT_EQ(rig.sent(), "INVITE");
-        rig.peer_answers("", port);
-        EXPECT_EQ(rig.sent(), "ACK");
-        EXPECT_EQ(app.received(), port == 6000 ? "" : "SIG_CHANNELS");
-    }
-    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
-}
-
 TEST(sip_outgoing, a_session_survives_a_refresh_that_crosses_another_request) {
     const struct {
         std::string allowed, refresh, reply;
