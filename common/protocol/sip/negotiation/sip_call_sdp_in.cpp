@@ -74,6 +74,7 @@ private:
     const sip_reinvite_reason reason_;
 
     std::string text_;
+    bool repeats_answer_to_hold_ = false;
     channels record_;
     std::optional<sdp::session> session_; // empty if the message has no SDP
     direction direction_ = direction::sendrecv;
@@ -82,6 +83,7 @@ private:
 
 bool received_sdp::decode(const char* description) {
     text_ = description;
+    repeats_answer_to_hold_ = text_ == descriptions_.answer_to_hold.view();
     if (call_.channel() && call_.channel()->preferences.general().no_rtp_dtmf)
         strip_sdp_dtmf(text_);
     session_ = sdp::decode(text_, record_);
@@ -229,7 +231,7 @@ received_sdp::result received_sdp::answer_as_before() {
 
 // Some phones on hold fall silent. If such a phone only refreshes the session, it doesn't hold.
 void received_sdp::follow_offer() {
-    if (direction_ == direction::inactive && text_ == descriptions_.answer_to_hold.view())
+    if (direction_ == direction::inactive && repeats_answer_to_hold_)
         return;
     descriptions_.answer_to_hold = {};
     call_.hold.peer_offers(direction_);
