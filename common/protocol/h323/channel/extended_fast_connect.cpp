@@ -41,10 +41,12 @@ void fast_connect::close_media() {
 // again later.
 bool fast_connect::update_efc_support(const h323_media_message& message) {
     const bool announced = (message.efc_features & efc::feature) == efc::feature;
-    if (session_.uses_efc()) {
-        if (announced || !message.replaces_features)
-            return false;
+    const bool dropped = !announced && message.replaces_features;
+    if (dropped)
         session_.set_efc(false);
+    if (session_.uses_efc()) {
+        if (!dropped)
+            return false;
         forget_media();
         session_.enter(local_.negotiates() ? phase::opening : phase::opened);
         return true;

@@ -265,6 +265,24 @@ TEST(h323_unpause, a_phone_that_holds_returns_to_extended_fast_connect) {
     EXPECT_EQ(first_port_of(offer), box.anna.receives_at().port);
 }
 
+// While Anna's phone is on hold, its party is replaced by one that lacks extended fast connect. A
+// proposal would then get no answer.
+TEST(h323_unpause, a_phone_on_hold_learns_that_extended_fast_connect_has_ended) {
+    two_calls box(phone_kinds[0].settings, phone_kinds[0].settings);
+    box.call(move::transit);
+    box.anna.receive_h245(h245_encode(h245_capability_set{}));
+    box.in.order(leg::channels_facility,
+                 {packet_from_type(channels_type::h323), channels_command::select});
+    serial_queue_run();
+    box.anna.tunneled.clear();
+    box.anna.tell(channel_event_pause{});
+    box.anna.tell(channel_event_unpause_done{.channels = box.rig.own_media()});
+    serial_queue_run();
+    ASSERT_FALSE(box.anna.tunneled.empty());
+    const auto* set = std::get_if<h245_capability_set>(&box.anna.tunneled.front());
+    EXPECT_TRUE(set && !set->table.empty());
+}
+
 // While Bert's phone rings, it gets a capability set of Anna's. It never acknowledges the set,
 // because it answers with extended fast connect.
 TEST(h323_unpause, media_follow_when_a_capability_set_was_not_acknowledged) {
