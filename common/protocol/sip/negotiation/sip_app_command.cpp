@@ -323,7 +323,9 @@ void sip_app_command::answer_with_offer() {
 }
 
 void sip_app_command::take_app_answer() {
-    call_.postponed_channels.drop_if_answered(new_.record);
+    // This answer is newer than channels that wait. A request among them still needs an offer.
+    if (!call_.postponed_channels.has_request())
+        call_.postponed_channels.drop();
     const srtp_key key_before = app_.record.key;
     const channels_descriptor& earlier = descriptions_.before.app;
     app_.record = sip_shape_answer(new_.record, peer_);

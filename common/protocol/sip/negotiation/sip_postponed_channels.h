@@ -3,7 +3,6 @@
 
 #include "common/protocol/sip/description/sip_media_events.h"
 #include "common/protocol/sip/sip_forward.h"
-#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 
@@ -20,8 +19,6 @@ public:
         return given_ && given_->refusal == media_refusal::unanswered;
     }
     void drop() { given_.reset(); }
-    // Drops an assumed answer, and channels that this answer has overtaken.
-    void drop_if_answered(const channels& answer);
     // Sends the kept channels to the call again. Returns false if there are none. `handler` is only
     // used in traces.
     bool resume(const char* handler = nullptr);

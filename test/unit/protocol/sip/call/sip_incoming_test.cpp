@@ -660,12 +660,13 @@ TEST(sip_incoming, an_update_replaces_a_reinvite_that_waits_for_its_retry) {
     app_call& app = rig.connect_incoming();
     app.send_facility(fty_event_hold_notify{});
     rig.respond("INVITE", 491);
-    app.send_media(app_media(proposal, 4004));
+    app.send_media({.command = request});
     rig.request("UPDATE", rig.peer.changed_media("", 6002));
     app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.sent(), "INVITE ACK 200 INVITE");
-    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4004 "));
+    EXPECT_EQ(rig.last("INVITE").body(), "");
     rig.peer_answers("", 6002);
+    app.send_media(app_media(select, 4002));
     rig.pass(ticks_per_second);
     EXPECT_EQ(rig.sent(), "ACK");
 }

@@ -718,16 +718,19 @@ TEST(sip_media, a_refused_audio_stream_is_left_out_as_a_whole) {
 
 // The phone on the other leg has a new key in each description. On hold, it may answer without an
 // address.
+// The phone of the other party may also have moved its audio since that offer.
 TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
-    for (const std::string on_hold : {"", ";c=IN IP4 0.0.0.0;a=inactive"}) {
-        SCOPED_TRACE(on_hold);
+    const std::string srtp = "RTP/SAVP 8;" + crypto_line;
+    for (const std::string& answer :
+         {"m=audio 4002 " + srtp, "m=audio 4002 " + srtp + ";c=IN IP4 0.0.0.0;a=inactive",
+          "m=audio 4004 " + srtp}) {
+        SCOPED_TRACE(answer);
         sip_gateway_rig rig;
         app_call& app = rig.connect_outgoing();
-        const std::string srtp = "RTP/SAVP 8;" + crypto_line;
         app.send_media(media_of("", request));
         app.send_media(sdp_media("m=audio 4000 RTP/AVP 8;m=audio 4002 " + srtp, proposal));
         rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;m=audio 6002 " + srtp, 2));
-        app.send_media(sdp_media("m=audio 0 RTP/AVP 8;m=audio 4002 " + srtp + on_hold, select, 2));
+        app.send_media(sdp_media("m=audio 0 RTP/AVP 8;" + answer, select, 2));
         EXPECT_EQ(rig.sent(), "INVITE ACK");
     }
 }
