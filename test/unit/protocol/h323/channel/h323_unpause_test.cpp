@@ -248,6 +248,26 @@ TEST(h323_unpause, a_sip_phone_may_renegotiate_while_the_h323_phone_holds) {
         }
 }
 
+// Between two PBXs, each with a SIP phone.
+TEST(h323_unpause, sip_phones_at_both_ends_may_move_their_media_at_the_same_time) {
+    const auto media_at = [](uint16_t port) {
+        return descriptor_of(channels_type::remote, {coder::g711a},
+                             {ip_addr::v4(198, 51, 100, 1), port});
+    };
+    for (const auto& kind : std::span(phone_kinds).subspan(1)) {
+        SCOPED_TRACE(kind.name);
+        channel_rig rig;
+        leg &one = rig.add(), &other = rig.add();
+        one.settings = other.settings = kind.settings;
+        rig.connect(one, other, media_at(4000), media_at(4002));
+        one.order(leg::channels_facility, {media_at(5000), channels_command::proposal});
+        other.order(leg::channels_facility, {media_at(5002), channels_command::proposal});
+        serial_queue_run();
+        EXPECT_EQ(first_port_of(one.heard.last<sig_event_channels>().media), 5002);
+        EXPECT_EQ(first_port_of(other.heard.last<sig_event_channels>().media), 5000);
+    }
+}
+
 // Bert's phone lacks extended fast connect. Another one that supports it takes its place while Anna
 // holds the call.
 TEST(h323_unpause, a_phone_that_holds_returns_to_extended_fast_connect) {
