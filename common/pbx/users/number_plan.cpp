@@ -202,8 +202,11 @@ party_number number_plan::redialled(party_number dialled, const pbx_location& in
     if (&in == &from || !dialled.digit_count())
         return dialled;
     const pbx_destination found = find(in, dialled);
-    if (!found)
-        return as_dialled(std::move(dialled), in, from);
+    if (!found) { // perhaps a number of another PBX, to which escape digits lead, too
+        party_number above = without_escape(dialled, in);
+        const bool is_above = above.digit_count() < dialled.digit_count();
+        return as_dialled(std::move(above), is_above ? root() : in, from);
+    }
     const size_t own = found.object->address().number.digits().size() + found.rest.size();
     dialled.strip_digits(dialled.digit_count() - static_cast<int>(own));
     return as_dialled(std::move(dialled), found.object->node(), from);

@@ -96,6 +96,9 @@ TEST(pbx_number_plan, finds_the_digits_to_dial_for_a_user) {
         EXPECT_EQ(numbers.as_dialled(rig.user(called), rig.user(by).node()).digits(), digits);
         EXPECT_EQ(rig.reached(by, digits), called);
     }
+    // Nina has dialled a number that only another PBX knows.
+    const party_number elsewhere = party_number::from_text("930");
+    EXPECT_EQ(numbers.redialled(elsewhere, rig.user("nina").node(), numbers.root()).digits(), "30");
     EXPECT_EQ(numbers.node_prefix(rig.user("leo").node(), "."), "7.3.");
     EXPECT_EQ(number_plan::new_e164(numbers.root(), "20"), "21");
 
