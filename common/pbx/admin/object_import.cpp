@@ -88,6 +88,8 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
         return "cn is reserved Name";
     if (of_name && of_name != before)
         return "cn already exists";
+    if (of_name && !of_guid) // an export from another PBX, where the guid was different
+        record.guid = of_name->guid;
 
     // A user who had a password must not come back without one.
     if (!element.attribute("pwd").empty()) {

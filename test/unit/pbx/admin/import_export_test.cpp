@@ -71,6 +71,16 @@ TEST_F(object_import_export, an_export_comes_in_pieces_and_its_import_restores_t
     }
 }
 
+TEST_F(object_import_export, an_export_from_another_pbx_replaces_users_of_the_same_name) {
+    put_user("anna", "10");
+    const guid before = user("anna").record().guid;
+    admin.command("upload");
+    admin.upload(
+        "<info><user guid='00112233445566778899aabbccddeeff' cn='anna' e164='20'/></info>");
+    EXPECT_EQ(user("anna").address().number.digits(), "20");
+    EXPECT_EQ(user("anna").record().guid, before);
+}
+
 TEST_F(object_import_export, a_bad_document_reports_the_line_and_keeps_earlier_entries) {
     const std::string anna = "<?xml version=\"1.0\"?>\n<!-- <a> --><info>\n<user cn='anna'/>\n";
     static constexpr struct {
