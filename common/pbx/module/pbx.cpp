@@ -174,7 +174,8 @@ modular_session* pbx::login(modular_login& login) {
     if (!login.account)
         return get_http_session(login);
     const pbx_user* user = users_.find_user_by_cn(login.account);
-    return get_http_session(login, [administrator = user ? user->ref() : user_ref()] {
+    return get_http_session(login, [this, id = user ? user->record().guid : guid()] {
+        const pbx_user* administrator = users_.find_user_by_guid(id);
         return administrator && administrator->record().admin == admin_level::full;
     });
 }

@@ -4,6 +4,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_table.h"
+#include "test/unit/rig/pbx_admin_client.h"
 #include "test/unit/rig/web_admin_client.h"
 
 #include <gtest/gtest.h>
@@ -98,6 +99,13 @@ TEST_F(web_administration, a_session_has_only_the_present_rights_of_its_user) {
     EXPECT_FALSE(may("show /voip") || may("submit-rights /cn boss /admin full"));
     delete_entry("boss");
     EXPECT_FALSE(may("show /voip"));
+}
+
+TEST_F(web_administration, a_program_keeps_its_rights_when_the_pbx_restarts) {
+    put_admin("boss", "'full'");
+    pbx_admin_client program(*this, "boss", "secret");
+    restart();
+    EXPECT_EQ(program.command("<add><user cn='anna'/></add>"), "<ok/>\r\n");
 }
 
 TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
