@@ -38,7 +38,10 @@ public:
         for (const fake_call_ptr& outside : outside_)
             EXPECT_FALSE(dialled_on(*outside).starts_with('0')) << dialled_on(*outside);
     }
-    void wind_up() { all_hang_up(office_); }
+    void wind_up() {
+        all_hang_up(office_);
+        run_for(4 * ticks_per_second); // a mobile with a waiting call is called back after 3 s
+    }
 
 private:
     void put(const char* name, const char* number, const char* node, const char* value) {
