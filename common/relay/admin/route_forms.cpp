@@ -132,8 +132,7 @@ packet relay_forms::delete_map(const form& sent) {
     if (!route || !sent.fields.find("map"))
         return routes_done();
     const uint16_t map = map_id_of(sent.fields);
-    // Maps have moved up if others were deleted since the page was opened. It must not delete
-    // another one.
+    // Maps move up when others are deleted, so the id on an old page may now be another map's.
     const gk_map* const named = route->find_map(map);
     const std::string* const in = sent.fields.find("in");
     if (named ? in && *in != named->in_text() : route->maps.size() == 1)

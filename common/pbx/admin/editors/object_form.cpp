@@ -185,7 +185,7 @@ void object_form::complete_devices() {
         update_.devices = devices_;
 }
 
-// The page sends the subscription that a handset had when it was opened. A newer one stays.
+// A page sends the handset's subscription as it was when the page was opened. A newer one stays.
 static void keep_newer_subscription(std::string& submitted, xml_body_element stored) {
     const stored_xml document(submitted);
     const xml_body_element form = document.root();
