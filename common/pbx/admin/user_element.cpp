@@ -155,7 +155,8 @@ void user_writer::write_place_and_settings() {
         .text_if_any("config", record_.config);
 
     if (is_stored()) {
-        record_.settings.write_xml(element_, user_settings::form::stored);
+        record_.settings.write_xml(element_, how_.exported ? user_settings::form::exported
+                                                           : user_settings::form::stored);
         element_.attribute("type", record_.is_gateway() ? "gw" : nullptr)
             .flag("no-dev", record_.no_dev);
     } else {

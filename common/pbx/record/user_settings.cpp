@@ -10,6 +10,8 @@ static bool is_written(user_settings::form as, bool is_number, bool is_off) {
         return !is_number;
     case user_settings::form::directory_numbers:
         return is_number;
+    case user_settings::form::exported:
+        return true;
     case user_settings::form::stored:
         return !(is_number && is_off);
     case user_settings::form::effective:

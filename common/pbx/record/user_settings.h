@@ -41,6 +41,7 @@ struct user_settings {
     enum class form : uint8_t {
         directory_switches, // all that are set, except numbers
         directory_numbers,
+        exported,  // all that are set
         stored,    // for editors: all that are set, except numbers that mean "none"
         effective, // all settings except those that are off
     };

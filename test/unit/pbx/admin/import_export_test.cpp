@@ -81,6 +81,19 @@ TEST_F(object_import_export, an_export_from_another_pbx_replaces_users_of_the_sa
     EXPECT_EQ(user("anna").record().guid, before);
 }
 
+// The template limits its users' calls, but Anna has no limits.
+TEST_F(object_import_export, a_user_without_the_limits_of_the_template_gets_none_by_an_import) {
+    put_entry("basic",
+              {{"pbx", "<user cfnr='9' busy-out='2'/>"}, {"pbx", "<pseudo type='config'/>"}});
+    put_user("anna", "10", {"<user config='basic' cfnr='0' busy-out='65535'/>"});
+    const user_record before = user("anna").record();
+    const std::string document = admin.exported("download");
+    delete_entry("anna");
+    admin.command("upload");
+    EXPECT_EQ(admin.upload(document), "<info error=\"Import complete\"/>");
+    EXPECT_TRUE(user("anna").record() == before);
+}
+
 TEST_F(object_import_export, a_bad_document_reports_the_line_and_keeps_earlier_entries) {
     const std::string anna = "<?xml version=\"1.0\"?>\n<!-- <a> --><info>\n<user cn='anna'/>\n";
     static constexpr struct {
