@@ -71,14 +71,27 @@ void write_user_xml(const users_context& database, const dectuser& user, const c
 
 // ---- Exports
 
+// Fields aren't quoted, so blanks replace the characters that would end a field or line.
+static std::string export_field(std::string_view value) {
+    std::string field(value);
+    const auto ends_field = [](char c) { return str::is_one_of(c, ";\t\r\n"); };
+    std::ranges::replace_if(field, ends_field, ' ');
+    return field + ';';
+}
+
 void write_export_line(const dectuser& user, packet& into) {
     if (user.address.cn.empty())
         return;
+    const std::string h323 = user.address.h323.utf8();
     const dectendpoint* handset = user.handset.get();
-    into.put_tail(byte_view(lib_string(
-        "%s;%s;%s;%s;%s;%s;%s;;\r\n", user.address.cn.view(), user.address.h323.utf8(),
-        user.address.number.digits(), user.address.dn.view(), user.auth.view(),
-        handset ? handset->display_name : std::string(), handset ? handset->ipei : std::string())));
+    const std::string_view shown = handset ? handset->display_name : std::string_view();
+    const std::string_view ipei = handset ? handset->ipei : std::string_view();
+    std::string line;
+    for (const std::string_view value :
+         {user.address.cn.view(), std::string_view(h323), user.address.number.digits(),
+          user.address.dn.view(), user.auth.view(), shown, ipei})
+        line += export_field(value);
+    into.put_tail(byte_view(line + ";\r\n"));
 }
 
 void write_export(const users_context& database, std::string_view search, dect_rights reader,

@@ -35,6 +35,7 @@ TEST(dectuser_listing, exports_the_users_that_the_reader_may_see) {
     rig.put_user("Anton", "101", {"<user admin=\"full\"/>", "<gw name=\"DECT\"/>"});
     rig.put_dect_user("Ben", "20", "");
     rig.put_dect_user("\xc3\x96zil", "30", "");
+    rig.put_entry("D;E", {{"e164", "40"}, {"dn", "a\r\nb"}, {"pbx", "<gw name=\"DECT\"/>"}});
     const struct {
         const char* search;
         dect_rights reader;
@@ -44,6 +45,7 @@ TEST(dectuser_listing, exports_the_users_that_the_reader_may_see) {
         {"AN", dect_rights::full, "anna;anna;10;;;A;000010000001;;\r\n"},
         {"b", dect_rights::cf_grp, "Ben;Ben;20;;;;;;\r\n"},
         {"\xc3\xb6Z", dect_rights::none, "\xc3\x96zil;\xc3\x96zil;30;;;;;;\r\n"},
+        {"40", dect_rights::none, "D E;;40;a  b;;a  b;;;\r\n"},
         {"x", dect_rights::none, ""},
     };
     for (const auto& [search, reader, lines] : cases) {
