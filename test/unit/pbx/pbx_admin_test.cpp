@@ -80,6 +80,18 @@ TEST_F(pbx_administration, commands_change_users) {
     EXPECT_EQ(shown("<user/>"), "");
 }
 
+TEST_F(pbx_administration, a_user_sent_back_as_shown_keeps_all_settings) {
+    put_user("anna", "10",
+             {"<user admin='all-objects' admin-node='north' admin-pbx='hq' voicemail-name='box' "
+              "voicemail-num='7'/>",
+              "<wakeup h='7'/>"});
+    const user_record before = user("anna").record();
+    std::string element = shown("<user cn='anna' config='true'/>");
+    element.erase(element.find(" guid="), strlen(" guid='G'"));
+    EXPECT_EQ(admin.command("<modify>" + element + "</modify>"), ok);
+    EXPECT_TRUE(user("anna").record() == before);
+}
+
 TEST_F(pbx_administration, a_bad_command_gets_its_error_and_changes_nothing) {
     put_user("anna", "10");
     put_user("ben", "11");
