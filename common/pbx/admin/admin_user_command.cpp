@@ -6,6 +6,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_table.h"
 
 namespace tarv_os {
@@ -43,6 +44,7 @@ private:
     bool read_attributes();
     void write_settings(xml_body_node user) const;
     std::string kept_password() const;
+    std::string value_of(xml_body_element child) const;
     void put(std::string_view name, std::string value);
 
     const user_record* existing() const;
@@ -69,7 +71,7 @@ const char* user_command::run() {
         put("pbx", xml_text_of([&](xml_body_node top) { write_settings(top.add("user")); }));
     for (const xml_body_element child : element_.children())
         if (std::ranges::count(children_of_commands, child.name()))
-            put("pbx", child.source());
+            put("pbx", value_of(child));
 
     std::optional<user_record> written = outcome();
     return request_.write({.request = directory_request(), .cn = cn_, .user = std::move(written)});
@@ -120,6 +122,20 @@ std::string user_command::kept_password() const {
         return str::copy(stored, longest);
     const user_record* before = existing();
     return before && before->password ? hex_of_bytes(*before->password) : "";
+}
+
+// The listing also shows a status that follows from the user's phones. When sent back, it must not
+// become a fixed one.
+std::string user_command::value_of(xml_body_element child) const {
+    const pbx_user* user = of_guid_ ? of_guid_ : request_.pbx.users().find_user_by_cn(cn_);
+    if (user && takes_attributes() && child.is("presence"))
+        for (const presence_record& entry : user->record().presence) {
+            presence_record shown = entry;
+            shown.status = user->presence().status_of(entry);
+            if (entry.status == presence::unset && read_record<presence_record>(child) == shown)
+                return xml_text_of(entry);
+        }
+    return std::string(child.source());
 }
 
 void user_command::put(std::string_view name, std::string value) {

@@ -84,7 +84,7 @@ TEST_F(pbx_administration, a_user_sent_back_as_shown_keeps_all_settings) {
     put_user("anna", "10",
              {"<user admin='all-objects' admin-node='north' admin-pbx='hq' voicemail-name='box' "
               "voicemail-num='7'/>",
-              "<wakeup h='7'/>"});
+              "<wakeup h='7'/>", "<presence c='tel:' a='lunch'/>"});
     const user_record before = user("anna").record();
     std::string element = shown("<user cn='anna' config='true'/>");
     element.erase(element.find(" guid="), strlen(" guid='G'"));
