@@ -16,6 +16,9 @@ constexpr uint32_t response_ticks = reinvite_ticks - ticks_per_second;
 // An ACK may wait for the answer of another peer, which has just got a re-INVITE itself. If the ACK
 // didn't wait long enough, that answer would start the same exchange again, without end.
 constexpr uint32_t ack_ticks = 2 * reinvite_ticks;
+// Time for the 200 to a new call. The caller has no time limit, and an H.323 phone on a slow line
+// needs several seconds to open its media.
+constexpr uint32_t setup_ticks = 12 * ticks_per_second;
 
 constexpr unsigned server_timeout = 504;
 
@@ -30,7 +33,12 @@ void sip_answer_deadline::await(due when) {
     const bool connects = invite && invite->reason == sip_reinvite_reason::call_setup &&
                           call_.state() == sip_call_state::connected;
     timer_.start(connects || when == due::retrieval ? ack_ticks : response_ticks);
-    may_prolong_ = invite && !connects && sip_awaits_ack(*invite);
+    const bool accepts_call = call_.exchange.is(sip_exchange::app_must_answer) &&
+                              call_.was_connected() && !call_.invites.update() &&
+                              sip_is_unanswered(call_.invites.opening());
+    prolongation_ = invite && !connects && sip_awaits_ack(*invite) ? ack_ticks - response_ticks
+                    : accepts_call                                 ? setup_ticks - response_ticks
+                                                                   : 0;
     due_ = true;
     early_ = early;
 }
@@ -47,8 +55,8 @@ void sip_answer_deadline::answer_now() {
 
 void sip_answer_deadline::on_timer() {
     constexpr uint32_t error_media_negotiation = 0x70007;
-    if (std::exchange(may_prolong_, false))
-        return timer_.start(ack_ticks - response_ticks);
+    if (const uint32_t more = std::exchange(prolongation_, 0))
+        return timer_.start(more);
     due_ = false;
     if (call_.requests.has(sip_purpose::bye))
         return; // the call has ended
@@ -59,6 +67,10 @@ void sip_answer_deadline::on_timer() {
         return;
     }
     sip_call_invites& open = call_.invites;
+    // The 200 has offered inactive audio, because the call layer wants an offer of the peer. The
+    // exchange goes on after the ACK, which may take long.
+    if (open.opening() && open.opening()->is_final() && !open.modifying() && !open.update())
+        return;
     // The user has answered an offerless INVITE, but the call layer has no media yet.
     if (sip_is_unanswered(open.opening()) && !open.update() && call_.was_connected() &&
         call_.exchange.is(sip_exchange::app_must_offer))

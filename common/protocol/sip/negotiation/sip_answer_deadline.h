@@ -35,7 +35,7 @@ private:
     sys_timer timer_;
     bool due_ = false;
     bool early_ = false;
-    bool may_prolong_ = false; // the ACK of a re-INVITE waits for a second, longer interval
+    uint32_t prolongation_ = 0; // second interval, if an ACK or the answer to a new call waits
 };
 
 } // namespace tarv_os

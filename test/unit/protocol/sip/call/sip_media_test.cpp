@@ -397,6 +397,7 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
         EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
                   "m=audio 9 RTP/AVP 8 0;a=inactive");
         rig.peer.join(rig.last("200"));
+        rig.pass(5 * ticks_per_second); // the ACK may take long
         std::ignore = rig.sent();
         rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
 
@@ -411,6 +412,19 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
             rig.request("INVITE");
             asks(app);
         }
+    }
+}
+
+// An H.323 phone on a slow line needs several seconds to open its media.
+TEST(sip_media, an_answered_call_waits_for_the_media_of_a_slow_phone) {
+    for (const bool comes : {true, false}) {
+        sip_gateway_rig rig;
+        rig.request("INVITE", {.body = sdp_of_peer()});
+        app_call& app = rig.accept();
+        app.send(sig_event_conn{});
+        rig.pass(11 * ticks_per_second);
+        comes ? app.send_media(app_media(select)) : rig.pass(ticks_per_second);
+        EXPECT_EQ(rig.sent(), comes ? "100 200" : "100 504");
     }
 }
 
