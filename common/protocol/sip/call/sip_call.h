@@ -185,6 +185,7 @@ public:
     sip_call_protection protection{*this};
     sip_postponed_facilities postponed_facilities;
     sip_allowed_events peer_allows;
+    bool talk_awaits_ringing = false; // a program has answered before the phone's first response
     sip_call_service service; // the service that a control call represents
 
 private:

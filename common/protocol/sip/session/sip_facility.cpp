@@ -314,8 +314,12 @@ void call_services::send_mcid(const char* operation, unsigned error) {
 void call_services::on_remote_control(fty_event_tarvelonics_remote_control& command) {
     // A phone that has dialled has nothing to answer. It can only retrieve what it holds.
     const bool can_connect = call_.outgoing || call_.hold.is_held_by_peer();
-    if (command.control == remote_control::connect && can_connect && call_.peer_allows.talk)
-        send_notify({.event = sip_event_package::talk});
+    if (command.control == remote_control::connect && can_connect) {
+        if (call_.peer_allows.talk)
+            send_notify({.event = sip_event_package::talk});
+        else
+            call_.talk_awaits_ringing = call_.state() == sip_call_state::waiting;
+    }
     if (command.control == remote_control::three_party_on && call_.peer_allows.conference)
         send_notify({.event = sip_event_package::conference});
 }

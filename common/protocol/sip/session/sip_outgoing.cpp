@@ -132,6 +132,9 @@ void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
         on_ringing(*call, response);
     if (call->client() && call->invites.sent())
         acknowledge_provisional(*call, tac);
+    if (call->client() && call->peer_allows.talk && std::exchange(call->talk_awaits_ringing, false))
+        sip_send_facilities(*call, event_list(fty_event_tarvelonics_remote_control{
+                                       .control = remote_control::connect}));
 }
 
 // ---- 2xx

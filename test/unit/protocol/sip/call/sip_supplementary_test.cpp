@@ -826,6 +826,22 @@ TEST(sip_facility, a_phone_that_has_dialled_retrieves_its_own_hold_on_request) {
     }
 }
 
+// On a slow line a program may answer before the phone's 180 has arrived.
+TEST(sip_facility, a_phone_that_a_program_answers_too_early_is_told_when_it_rings) {
+    for (const char* headers : {"Allow-Events: talk\r\n", ""}) {
+        SCOPED_TRACE(headers);
+        sip_gateway_rig rig;
+        app_call& app = rig.dial();
+        app.send_facility(fty_event_tarvelonics_remote_control{});
+        rig.respond("INVITE", 100);
+        EXPECT_EQ(rig.sent(), "INVITE");
+        for (const char* sent : {*headers ? "NOTIFY" : "", ""}) {
+            rig.respond("INVITE", 180, {headers});
+            EXPECT_EQ(rig.sent(), sent);
+        }
+    }
+}
+
 // The peer's offer ends the old hold. Otherwise each new hold would count as a repetition of it,
 // and get 491.
 TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
