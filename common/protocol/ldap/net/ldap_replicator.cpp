@@ -167,10 +167,10 @@ void ldap_replicator::complete() {
     // A server that has just restarted may not have filled its directory yet. If we believed it at
     // once, our PBX would lose all its users, and end their calls. So ask again for five minutes.
     constexpr unsigned most_empty_answers = 30;
-    if (server_has_entries_ || copy_->entries().empty())
-        empty_answers_ = 0;
-    else if (++empty_answers_ < most_empty_answers)
+    const bool may_fill = !server_has_entries_ && !copy_->entries().empty();
+    if (may_fill && ++empty_answers_ < most_empty_answers)
         return fail();
+    empty_answers_ = 0;
 
     std::vector<std::string> surplus;
     for (const auto& [cn, entry] : copy_->entries())

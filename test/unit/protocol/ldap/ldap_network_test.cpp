@@ -217,18 +217,19 @@ TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory
     net.plug_in(server_addr);
     time.pass(60 * ticks_per_second);
     EXPECT_EQ(slave.names("(cn=*)"), "Anna,Ben, jr.,Cleo");
-    master.put("Anna");
-    time.pass(10 * ticks_per_second);
-    EXPECT_EQ(slave.names("(cn=*)"), "Anna");
 
-    net.unplug(server_addr);
-    master.remove("Anna");
-    net.plug_in(server_addr);
-    for (int tries = 0; tries < 30; ++tries) {
-        EXPECT_EQ(slave.names("(cn=*)"), "Anna");
+    for (int restarts = 0; restarts < 2; ++restarts) {
+        master.put("Anna");
         time.pass(10 * ticks_per_second);
+        net.unplug(server_addr);
+        master.remove("Anna");
+        net.plug_in(server_addr);
+        for (int tries = 0; tries < 30; ++tries) {
+            EXPECT_EQ(slave.names("(cn=*)"), "Anna");
+            time.pass(10 * ticks_per_second);
+        }
+        EXPECT_EQ(slave.names("(cn=*)"), "");
     }
-    EXPECT_EQ(slave.names("(cn=*)"), "");
 }
 
 // The system's LDAP library as a client, over a pair of sockets.
