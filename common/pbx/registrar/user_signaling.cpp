@@ -32,7 +32,7 @@ void user_signaling::open_registration(signaling_config config, std::function<vo
 }
 
 void user_signaling::set_key(octets key) {
-    if (key.empty() || key == key_) // the PBX may have lost the password, but not the signaling
+    if (key.empty() || key == key_) // empty if the PBX can't decipher the password
         return;
     key_ = std::move(key);
     send(ras_event_update_key{.key{byte_view(key_)}});

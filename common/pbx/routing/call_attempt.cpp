@@ -51,7 +51,7 @@ void call_attempt::new_state(uint16_t, const char* message, bool) {
 
 void call_attempt::hand_to(pbx_connector_api& transferred) {
     for (pbx_connector_api* called_leg : caller().links().called_legs()) {
-        keep_withheld(*called_leg, caller()); // the new caller can't tell
+        keep_withheld(*called_leg, caller()); // only this caller's leg knows what was withheld
         called_leg->links().set_calling_leg(&transferred);
     }
     routed_.show_to(transferred.user(), caller());

@@ -128,7 +128,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
             conn.cn.digits() != own.number.digits()) { // another user has answered, there or here
             own = {.number = conn.cn, .h323 = conn.cn_name};
-            leg.parties().withheld.clear(); // from the party that was called
+            leg.parties().withheld.clear(); // applied to the party that was called
             name_by_number(leg.pbx(), own);
         } else {
             is_known = false;

@@ -124,7 +124,7 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
     if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
         trunk->adapt_connected_number(own.number);
     pbx_connector_api* const peer = leg.links().peer();
-    leg.parties().withheld.clear(); // from the former party
+    leg.parties().withheld.clear(); // applied to the former party
     if (peer)
         keep_withheld(leg, *peer);
     if (own.number != before)

@@ -63,7 +63,8 @@ void h245_session::receive_in_pause(const h245_message& message) {
         media.close_all();
         if (pauses || phase_ == phase::paused)
             phase_ = pauses ? phase::paused : phase::opened;
-        // Both sides have paused to begin again with new media, and would wait for each other.
+        // Both sides have paused to begin again with new media. Without this, each would wait for
+        // the other's capabilities.
         if (pauses && !local_.own().coders.empty())
             send_capabilities();
     } else if (const auto* opened = std::get_if<h245_open_ack>(&message)) {

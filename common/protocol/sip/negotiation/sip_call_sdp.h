@@ -19,8 +19,7 @@ public:
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
     // Notes the streams that an ignored answer has added. Our next offers must have them, too.
     void note_added_streams(const char* description);
-    // True if the peer sends from a new address or with a new SRTP key, although it was only asked
-    // to refresh the session.
+    // True if this answer to a session refresh has a new address or SRTP key for the running audio.
     bool moves_media(const char* description) const;
     // `description` is null if the peer has answered another offer.
     void set_answer_to_hold(const char* description) { descriptions_.answer_to_hold = description; }

@@ -730,9 +730,8 @@ TEST(sip_media, a_refused_audio_stream_is_left_out_as_a_whole) {
     EXPECT_EQ(media_text(app.last<sig_event_channels>().media), "SELECT G711A");
 }
 
-// The phone on the other leg has a new key in each description. On hold, it may answer without an
-// address.
-// The phone of the other party may also have moved its audio since that offer.
+// The other party's phone has a new key in each description. It may have moved its audio since the
+// offer that waits, and on hold it may answer without an address.
 TEST(sip_media, an_answer_replaces_an_older_offer_that_waits) {
     const std::string srtp = "RTP/SAVP 8;" + crypto_line;
     for (const std::string& answer :
