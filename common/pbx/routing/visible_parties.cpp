@@ -8,6 +8,8 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 const pbx_location& dialling_node(pbx_api& pbx, const pbx_user* user) {
@@ -57,23 +59,31 @@ endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewe
     return remote;
 }
 
-void keep_withheld(pbx_connector_api& party, pbx_connector_api& viewer) {
+static void keep_withheld_from(pbx_connector_api& viewer, pbx_connector_api& party) {
     auto& withheld = viewer.parties().withheld;
-    if (const endpoint_addr& present = viewer.parties().remote; present.number.is_restricted())
-        for (std::string id : {std::string(present.number.digits()), present.h323.utf8()})
-            if (!id.empty())
-                withheld.insert(std::move(id));
-    if (withheld.empty())
+    party_number& number = party.parties().own.number;
+    const bool is_restricted = number.is_restricted();
+    if (!is_restricted && withheld.empty())
         return;
-    const endpoint_addr now = address_seen_by(party, viewer.user());
-    // The user may have a new number. Names of outside parties identify nobody.
-    const bool has_name = party.user() && party.user()->kind() == user_kind::user;
-    if (withheld.contains(now.number.digits()) || (has_name && withheld.contains(now.h323.utf8())))
-        party.parties().own.number.set_restricted(true);
+    const endpoint_addr seen = address_seen_by(party, viewer.user());
+    std::vector<std::string> ids{std::string(seen.number.digits())};
+    // The user may get a new number. Names of outside parties identify nobody.
+    if (party.user() && party.user()->kind() == user_kind::user)
+        ids.push_back(seen.h323.utf8());
+    std::erase(ids, "");
+    if (is_restricted)
+        withheld.insert(ids.begin(), ids.end());
+    else if (std::ranges::any_of(ids, [&](const auto& id) { return withheld.contains(id); }))
+        number.set_restricted(true);
+}
+
+void keep_withheld(pbx_connector_api& one, pbx_connector_api& other) {
+    keep_withheld_from(one, other);
+    keep_withheld_from(other, one);
 }
 
 void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party) {
-    keep_withheld(party, leg);
+    keep_withheld(leg, party);
     leg.parties().remote = address_seen_by(party, leg.user());
 }
 

@@ -42,9 +42,9 @@ endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* view
 // The party with whom the leg is connected.
 endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewer);
 
-// Restricts the party's number if it has been withheld from the viewer before, during this call of
-// the viewer.
-void keep_withheld(pbx_connector_api& party, pbx_connector_api& viewer);
+// Call this when two parties are connected. Each leg remembers the parties that have withheld their
+// number from its own party. If such a party comes back, its number is restricted again.
+void keep_withheld(pbx_connector_api& one, pbx_connector_api& other);
 void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party);
 
 // Call this after a change of the user's number or names. Running calls show the new ones from then

@@ -338,6 +338,19 @@ TEST(pbx_trunk, the_number_presented_outside_is_not_used_inside) {
     EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "10");
 }
 
+// The trunk withholds all numbers from outside parties, but not from colleagues.
+TEST(pbx_trunk, a_number_withheld_only_outside_is_shown_inside) {
+    trunk_office rig("restricted='1'");
+    const conversation talk = rig.connect(rig.anna, "0123", rig.line);
+    talk.caller->transfer_to("20");
+    talk.caller->hang_up();
+    rig.bob.call()->hang_up(cause_user_busy);
+    const fake_call_ptr again = rig.anna.call();
+    again->answer();
+    again->transfer_to("30");
+    EXPECT_EQ(rig.carol.call()->last<fty_event_ct_setup>().transferring.digits(), "10");
+}
+
 TEST(pbx_trunk, each_gateway_gets_the_transferring_user_as_a_restricted_caller) {
     trunk_office rig("diverting='1' restricted='1' no-name='1'");
     const pbx_phone spare = rig.register_phone("second");
