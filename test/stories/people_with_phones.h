@@ -102,6 +102,7 @@ protected:
         return heard;
     }
     void check() {
+        secret_.follow(talks_);
         for (phone_user& each : people_)
             if (each.is_person())
                 for (conversation* open : each.phone->open_calls())
@@ -318,7 +319,7 @@ protected:
     // For each transferred call, the person who transferred it, with the former call.
     std::map<conversation*, a_talk::side> senders_;
     std::map<conversation*, std::string> dialled_;
-    std::set<conversation*> secret_; // calls in which the caller withholds the number
+    secret_calls<phone_user, conversation*> secret_;
 };
 
 } // namespace tarv_os

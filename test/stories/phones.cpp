@@ -165,6 +165,7 @@ private:
         who.phone->transfer(*sent.of(who).call, "778");
         talks_.push_back({sent.peer_of(who), {&who, &rings_at(who)}});
         senders_[sent.peer_of(who).call] = sent.of(who);
+        secret_.has_other_number(who, sent.peer_of(who).call);
         run_for(200);
     }
 
