@@ -128,6 +128,17 @@ TEST_F(ip_transport, a_slow_line_needs_few_retransmissions) {
                           ". seq 1004 ack 5001 len 1");
 }
 
+TEST_F(ip_transport, lost_segments_follow_each_other_without_growing_delay) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    own.send(socket_event_send{packet(std::string(2000, 'x'))});
+    run_for(25);
+    ack(2461);
+    run_for(25);
+    EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 1460, . seq 2461 ack 5001 len 540, "
+                          ". seq 1001 ack 5001 len 1460, . seq 2461 ack 5001 len 540");
+}
+
 TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
     socket_end own(ip4(), socket_type::stream);
     connect(own, 0);
