@@ -124,11 +124,20 @@ static void insert_app_address(channels& answer, const channels& of_app) {
 void sip_call_media::answer_with_peers_coder() {
     channels echo{.type = app().record.type, .key = peer().record.key};
     const std::vector<coder_entry>& offered = peer().record.coders;
-    const auto open = std::ranges::find_if(offered, [](const coder_entry& entry) {
+    const auto is_open = [](const coder_entry& entry) {
         return entry_has_port(entry) && coder_among(audio_coders | t38_coders, entry.coder);
+    };
+    // If the peer offers audio with and without SRTP, the other party's media decide.
+    const bool had_srtp = descriptions_.before.app.record.key.suite != srtp_suite::none;
+    auto chosen = std::ranges::find_if(offered, [&](const coder_entry& entry) {
+        return is_open(entry) && entry_is_srtp(entry) == had_srtp;
     });
+    if (chosen == offered.end())
+        chosen = std::ranges::find_if(offered, is_open);
     if (!offered.empty())
-        echo.add_coder(open == offered.end() ? offered.front() : *open);
+        echo.add_coder(chosen == offered.end() ? offered.front() : *chosen);
+    if (channels_has_srtp_alternatives(peer().record) && !entry_is_srtp(echo.coders.front()))
+        echo.key = {};
     insert_app_address(echo, descriptions_.before.app.record);
     descriptions_.app.set_answer(echo);
     descriptions_.app.next_version();

@@ -894,7 +894,8 @@ TEST(sip_media, an_ack_without_the_awaited_answer_keeps_the_audio_open) {
     const std::string audio = "m=audio 6100 RTP/AVP 8",
                       video = " RTP/AVP 99;a=rtpmap:99 H264/90000;";
     for (const std::string& first :
-         {"m=audio 0 RTP/SAVP 8;" + audio, "m=video 6102" + video + audio}) {
+         {"m=audio 0 RTP/SAVP 8;" + audio, "m=video 6102" + video + audio,
+          "m=audio 6102 RTP/SAVP 8;" + crypto_line + ";" + audio}) {
         sip_gateway_rig rig;
         rig.connect_outgoing().send_media(media_of("", request));
         rig.respond("INVITE", 200, offering(first, 2));
