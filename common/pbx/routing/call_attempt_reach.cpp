@@ -262,7 +262,7 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
     const auto diverted =
         follow_rule(user, was_busy ? diversion_kind::cfb : diversion_kind::cfnr, routed, on);
     // If the call has gone in circles, its trunk must learn that: it would divert a busy or absent
-    // user's call, and so begin the circle anew.
+    // user's call, and so begin the next round.
     if (diverted && (*diverted || diverted->cause.is(cause_routing_error)))
         return *diverted;
     return route_result::refused(was_busy ? cause_user_busy : cause_subscriber_absent);

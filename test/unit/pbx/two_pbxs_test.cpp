@@ -357,7 +357,7 @@ static void join(fake_call& held, fake_call& active) {
     run_for(ticks_per_second);
 }
 
-// Ben transfers Anna to Cleo, who forwards her calls to him, and then to Dora, who declines.
+// Ben transfers Anna to Cleo, who forwards her calls to Ben, and then to Dora, who declines.
 TEST(two_pbxs, a_withheld_user_stays_unnamed_when_the_other_returns_the_party) {
     four_phones rig;
     set_forward(rig.master.user("Cleo"), diversion_kind::cfu, sig_party::from_text("20"));
@@ -440,7 +440,7 @@ TEST(two_pbxs, a_call_that_both_parties_have_left_ends) {
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
-// Anna transfers Ben to his own number, and he connects his two calls with each other. An
+// Anna transfers Ben to Ben's own number, and Ben connects these two calls with each other. An
 // application holds the call for the object of the other PBX, so offers go round, too.
 TEST(two_pbxs, a_call_without_a_phone_ends_if_its_media_go_round) {
     four_phones rig;

@@ -181,7 +181,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
         {"rej", "20", false, cause_ie::of(17), "17"},
         {"rej", "20", true, cause_ie::of(21), "21"},
         {"no-resp", "20", false, cause_ie::of(18), "carol 20"},
-        {"no-resp", "20", false, cause_ie::of(44), "carol 20"}, // his phone has lost its power
+        {"no-resp", "20", false, cause_ie::of(44), "carol 20"}, // the phone has lost its power
         {"no-resp", "20", true, {}, "carol 20"},
         {"no-resp", "40", false, {}, "carol 40"}, // Dave has no phone
     };
@@ -222,11 +222,11 @@ TEST(pbx_trunk, diverts_once_for_each_reason) {
 }
 
 // Users divert their calls over the line, until a circle has used up the hops. A diversion by the
-// trunk would only begin the circle anew.
+// trunk would only begin the next round.
 TEST(pbx_trunk, diverts_no_call_that_has_gone_in_circles) {
     trunk_office rig("", "<busy e164='30'/><no-resp e164='30'/>");
     rig.put_user("bob", "20", {"<cd type='cfb'><ep e164='0123'/></cd>"});
-    rig.put_user("dave", "40", {"<cd type='cfnr'><ep e164='0123'/></cd>"}); // he has no phone
+    rig.put_user("dave", "40", {"<cd type='cfnr'><ep e164='0123'/></cd>"}); // without a phone
     for (const char* number : {"20", "40"}) {
         sig_event_setup setup = pbx_phone::setup_to(number);
         setup.hops = 1;

@@ -143,7 +143,7 @@ TEST_F(h323_trunk, a_call_without_a_destination_is_released_with_cause_44) {
     EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).received(), "SIG_REL");
 }
 
-// After cause 44, each system of a circle would try its next route, and so begin the circle anew.
+// After cause 44, each system of a circle would try its next route, and so begin the next round.
 TEST_F(h323_trunk, a_call_that_has_gone_in_circles_is_released_with_a_cause_without_retries) {
     sig_event_setup setup = voice_to("12");
     setup.hops = 2;
