@@ -97,8 +97,8 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
     const bool has_media = !local_.read(user.channels).coders.empty();
-    const bool awaits_answer = session_.where() == phase::paused &&
-                               (user.command == proposal || user.command == request);
+    const bool awaits_answer =
+        session_.where() == phase::paused && (user.command == proposal || user.command == request);
     if (unpause_.done && (has_media || awaits_answer)) {
         if (has_media)
             local_.set_own(user.channels); // used as soon as the old media have closed

@@ -186,7 +186,7 @@ public:
     sip_postponed_facilities postponed_facilities;
     sip_allowed_events peer_allows;
     bool talk_awaits_ringing = false; // a program has answered before the phone's first response
-    sip_call_service service; // the service that a control call represents
+    sip_call_service service;         // the service that a control call represents
 
 private:
     friend class sip_client_calls; // binds calls to endpoints
