@@ -112,7 +112,9 @@ std::string script_place::line() const {
 std::string script_path(const std::string& name) {
     std::string path = name;
     std::ranges::replace(path, '\\', '/');
-    return std::filesystem::exists(path) && !std::filesystem::exists(name) ? path : name;
+    std::error_code unknown; // for example, the name is too long: opening the file will report it
+    const bool found = std::filesystem::exists(name, unknown);
+    return !found && std::filesystem::exists(path, unknown) ? path : name;
 }
 
 script_file::script_file(const std::string& name)
@@ -120,7 +122,8 @@ script_file::script_file(const std::string& name)
     if (file_)
         return;
     const char* reason = std::strerror(errno);
-    remark(lib_string("%s: %s", reason, std::filesystem::absolute(name).string()));
+    std::error_code unknown; // an empty name has no absolute path
+    remark(lib_string("%s: %s", reason, std::filesystem::absolute(name, unknown).string()));
     fail("file open failed");
 }
 

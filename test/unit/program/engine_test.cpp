@@ -124,6 +124,8 @@ TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
         {script_of("<chk obj='A'/>"), "exe expected"},
         {script_of("<inc/>"), "file open failed"},
         {script_of("<inc file='/nowhere.xml'/>"), "file open failed"},
+        {script_of("<inc file=''/>"), "file open failed"},
+        {script_of("<inc file='" + std::string(300, 'x') + "'/>"), "file open failed"},
         {script_of("<inc file='/'/>"), "XML read error"},
         {script_of("<inc file='" + folder + "script.xml'/>"), "file open failed"},
         {script_of(say("1") + "<exe obj=></exe>"), "XML read error"},
