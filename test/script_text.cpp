@@ -201,13 +201,15 @@ void script_file::read() {
     char* end = text_->end();
     const size_t room = text_->buffer.get() + text_->size - 1 - end;
     const size_t more = fread(end, 1, room, file_.get());
+    if (ferror(file_.get())) {
+        remark(std::strerror(errno)); // for example, a folder
+        fail("XML read error");
+    }
     end[more] = 0;
     read_end_ = end + more;
     read_ += more;
     remark_open_comments(end);
     at_end_ = strlen(end) < room; // a zero byte counts as the end of the file
-    if (ferror(file_.get()))
-        broken(xml_io::result::text_ended);
     if (const auto result = text_->document.read(xml_io::when_full::end_run);
         result == xml_io::result::syntax_error)
         broken(result);

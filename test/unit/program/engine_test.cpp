@@ -177,6 +177,7 @@ TEST_F(engine, points_to_mistakes_that_show_later) {
              {"<test><steps>\n<!--\n" + say("1") + "<!-- -->" + say("2") + "<exe/>",
               "script.xml:2: this comment holds the next one"},
              {"", "the file is empty"},
+             {"<test><steps><inc file='/'/>", "Is a directory"},
              {"\xff\xfe<", "not in UTF-8"}}) {
         error_of(script);
         EXPECT_NE(report().find(shown), std::string::npos) << shown;
