@@ -212,8 +212,8 @@ void test_engine::remark_on_ignored(const script_element& step, const script_pla
     }
 }
 
-// Returns the remarks on earlier steps, the step at which the run ended, and what the code under
-// test did instead.
+// Returns the remarks on earlier steps, the step at which the run ended, what the code under test
+// did instead, and where other files include that step.
 std::string test_engine::explanation() const {
     const script_place here = place();
     std::string earlier;
@@ -225,6 +225,8 @@ std::string test_engine::explanation() const {
             last += (std::exchange(first, false) ? "" : "\n    ") + text;
         else
             earlier += place.name() + ": " + text + '\n';
+    for (size_t i = files_.size(); i-- > 1;)
+        last += "\n    included in " + files_[i - 1].place().name();
     return earlier + last;
 }
 

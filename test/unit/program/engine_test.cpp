@@ -170,12 +170,14 @@ TEST_F(engine, names_the_line_where_the_run_ended) {
 }
 
 TEST_F(engine, points_to_mistakes_that_show_later) {
+    const std::string inner = file("inner.xml", script_of("<exe/>"));
     for (const auto& [script, shown] : std::map<std::string, const char*>{
              {"<test><steps>\n<exe obj='A/>\n" + say("1"), "script.xml:2: the mistake"},
              {"<test><steps>\n<exe obj='A'>\n<say what=1 /></exe>", "unreadable from here: 1 />"},
              {"<test><steps>\n" + say("1") + "\n<!--\n\n" + say("2"), "script.xml:3: <!--"},
              {"<test><steps>\n<!--\n" + say("1") + "<!-- -->" + say("2") + "<exe/>",
               "script.xml:2: this comment holds the next one"},
+             {"<test><steps>\n<inc file='" + inner + "'/>", "script.xml:2"},
              {"", "the file is empty"},
              {"<test><steps><inc file='/'/>", "Is a directory"},
              {"\xff\xfe<", "not in UTF-8"}}) {
