@@ -152,6 +152,7 @@ script_element script_file::next_step() {
             if (const auto result = document.read(xml_io::when_full::end_run);
                 result != xml_io::result::complete)
                 broken(result);
+            remark("the file ends without </steps>: are steps missing?");
             return {};
         }
         drop_before(step, size);
