@@ -16,12 +16,17 @@ static void read_attribute(T& out, const script_element& element, const char* na
         out = static_cast<T>(convert(value));
 }
 
+// Adds a remark if anything but spaces follows the part of the value that counts.
+static void remark_on_rest(const char* value, size_t end) {
+    if (value[end + strspn(value + end, " ")])
+        remark(lib_string("counts as %s: %s", std::string(value, end), value));
+}
+
 // Adds a remark if only the beginning of the value is a number, as in "20ms" or "0800".
 static void remark_on_rest(const char* value) {
     size_t end = 0;
     str::to_unsigned(value, 0, &end);
-    if (value[end + strspn(value + end, " ")])
-        remark(lib_string("counts as %s: %s", std::string(value, end), value));
+    remark_on_rest(value, end);
 }
 
 // Returns the value.
@@ -45,6 +50,8 @@ static ip_addr to_address(const char* value) {
     const str::ip_text found = str::to_ip(value);
     if (*value && !found)
         remark(lib_string("no address: %s", value));
+    else
+        remark_on_rest(value, found.end);
     return found.address;
 }
 
