@@ -17,7 +17,10 @@ static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_u
     ldap_forms_without_fields;
 
 static bool is_binary(const script_element& value) {
-    return text(value.attribute("type")) == "bin";
+    const str::view type = value.attribute("type");
+    if (type == "hex") // the word for digits everywhere else
+        remark("type=\"hex\" counts as text here; write \"bin\"");
+    return type == "bin";
 }
 
 // Returns the value in an <attrib> or a <mod>.

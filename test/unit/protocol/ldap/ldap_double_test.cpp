@@ -60,6 +60,7 @@ TEST(ldap_double, checks_searches_and_writes) {
         {write("", "<mod op='2' name='e164' type='hex'>12</mod>"), "", ""},
         {write("dn='cn=c'", "<mod op='2' name='e164'>12</mod>"), failed, "dn dismatch"},
         {write("", "<mod op='2' name='e164'>13</mod>"), failed, "event 2 mods:"},
+        {write("", "<mod op='2' name='e164' type='hex'>3132</mod>"), failed, "write \"bin\""},
         {write("", "<mod op='0' name='e164'>12</mod>"), failed, "mod op dismatch: 0"},
         {write("", "<mod op='2' name='h323'>12</mod>"), failed, "mod type dismatch: h323"},
         {write("", ""), failed, "mods length dismatch"},
