@@ -9,11 +9,8 @@ class test_modman final : public test_object {
 public:
     test_modman() : test_object("modman") {}
     void exe(const script_element& step) override {
-        if (script_element start = step.child("start")) {
-            const char* line = start.attribute("cmdline");
-            modman::start_cmdline(line);
-            remark_start(line);
-        }
+        if (script_element start = step.child("start"))
+            start_instance(start.attribute("cmdline"));
         if (script_element cmd = step.child("cmd")) {
             const char* line = cmd.attribute("cmdline");
             if (!modman::cmd_cmdline(line))
@@ -23,16 +20,20 @@ public:
     }
 
 private:
-    // Adds a remark that explains why a start line started nothing.
-    static void remark_start(const char* line) {
+    // Starts an instance. Explains a line that starts nothing, or an instance that nothing reaches.
+    static void start_instance(const char* line) {
         std::string copy{str::view(line)};
         const command_words cut = lib_tokenize(copy.data(), 2);
+        const bool is_taken = cut.words.size() == 2 && modman::find(cut.words[1]);
+        modman::start_cmdline(line);
         if (cut.words.size() < 2)
             remark("a start line is: KIND NAME ...");
         else if (!module::find(cut.words[0]))
             remark(lib_string("no kind of module: %s", cut.words[0]));
         else if (!modman::find(cut.words[1]))
             remark(lib_string("%s has not started %s", cut.words[0], cut.words[1]));
+        else if (is_taken)
+            remark(lib_string("there is another %s already, which stays in use", cut.words[1]));
     }
 };
 
