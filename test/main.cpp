@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -60,6 +61,7 @@ static void name_ignored(const command_line& arguments, const std::vector<const 
 }
 
 int main(int argc, char** argv) {
+    std::signal(SIGPIPE, SIG_IGN); // the report must be complete even if the output goes to "head"
     puts("Module Test");
     fflush(stdout); // this text must appear before anything written to stderr
     const command_line arguments(argv, argv + argc);

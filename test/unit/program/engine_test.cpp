@@ -381,4 +381,10 @@ TEST_F(engine, program_accepts_reports_and_scripts_on_its_command_line) {
     EXPECT_NE(content_of_file(folder + "1").find("test_watch"), std::string::npos);
     EXPECT_NE(call("-in ./out.xml"), 0);
     EXPECT_EQ(call("-out 1.report -in out.xml"), 0);
+
+    // The report is complete even if nothing reads the program's output any more.
+    file("wrong", script_of("<exe/>"));
+    call("-in wrong 2>&1 | true");
+    EXPECT_EQ(cause(), "obj missing");
+    EXPECT_TRUE(report().ends_with(end));
 }
