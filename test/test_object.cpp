@@ -117,6 +117,8 @@ void remark_first_difference(byte_view expected_bytes, byte_view came_bytes) {
     const bool texts = test_is_text(expected) && test_is_text(came);
     const std::string_view same = came.substr(0, at);
     const size_t line_start = same.rfind('\n') + 1;
+    constexpr size_t shown_before = 60, longest = 160; // lines of SOAP and JSON can be very long
+    const size_t shown_from = std::max(line_start, at - std::min(at, shown_before));
     remark(texts ? lib_string("first in line %u, column %u:", std::ranges::count(same, '\n') + 1,
                               at - line_start + 1)
                  : lib_string("first behind %u bytes:", at));
@@ -124,8 +126,10 @@ void remark_first_difference(byte_view expected_bytes, byte_view came_bytes) {
         constexpr size_t some_bytes = 16;
         if (!texts)
             return test_hex_source(packet(all.substr(at, some_bytes)));
-        all.remove_prefix(line_start);
-        return test_text_source(all.substr(0, std::min(all.find('\n'), all.size()) + 1));
+        all.remove_prefix(shown_from);
+        const std::string_view line = all.substr(0, std::min(all.find('\n'), all.size()) + 1);
+        return (shown_from > line_start ? "..." : "") + test_text_source(line.substr(0, longest)) +
+               (line.size() > longest ? "..." : "");
     };
     remark("    expected: " + shown(expected));
     remark("    but came: " + shown(came));

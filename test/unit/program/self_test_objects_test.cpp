@@ -8,6 +8,7 @@ static const std::string json = "test_json", address = "test_str", ntlm = "test_
                          kerberos = "test_kerberos_encryption";
 
 TEST(self_test_objects, report_wrong_results) {
+    const std::string same(500, 'x');
     struct {
         std::string object;
         std::string command;
@@ -15,6 +16,9 @@ TEST(self_test_objects, report_wrong_results) {
         std::string remark = {};
     } const cases[] = {
         {json, "<escape in='\"' out='\"'/>", "escape mismatch", "but came: \\&quot;"},
+        {json, "<escape in='" + same + "a" + same + "' out='" + same + "b" + same + "'/>",
+         "escape mismatch",
+         "expected: ..." + same.substr(0, 60) + "b" + same.substr(0, 99) + "..."},
         {json, "<escape in='a'/>", "&lt;escape in=&quot;...&quot; out=&quot;...&quot; /&gt;"},
         {json, "<decode-check valid='true'><in type='text'>[1</in></decode-check>",
          "return value mismatch"},
