@@ -126,10 +126,16 @@ void rtcp::count_fax_loss() {
     report_sent_statistics();
 }
 
+// Some peers count duplicates as negative loss. On a short path, rounding can make the round trip
+// time negative.
 void rtcp::report_sent_statistics() {
+    reception shown = peer_statistics_;
+    if (shown.lost > lost_count_mask / 2)
+        shown.lost = 0;
+    if (shown.round_trip > INT32_MAX)
+        shown.round_trip = 0;
     user_.notify_user(channel_event_media_statistics{
-        .xmit = true,
-        .counters = {peer_statistics_.lost, peer_statistics_.jitter, peer_statistics_.round_trip}});
+        .xmit = true, .counters = {shown.lost, shown.jitter, shown.round_trip}});
 }
 
 } // namespace tarv_os

@@ -86,6 +86,16 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
     }
 }
 
+TEST(rtp_channel, reports_no_negative_loss_or_round_trip_time) {
+    two_channels rig;
+    rig.connect();
+    run_for(250);
+    rig.to_bob(bytes("81c8 000c 00000005 0000 00010000 0000 00000000 00000000 00000000"
+                     "00000007 00ffffff 00000000 00000009 00050000 00000003"),
+               1);
+    EXPECT_EQ(rig.bob->last<channel_event_media_statistics>().counters, (std::array{0u, 9u, 0u}));
+}
+
 // Normally the controlling ICE agent waits for the peer's handshake. But this peer waits, too.
 TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
     two_channels rig({.flags = 0});
