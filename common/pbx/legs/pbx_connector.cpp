@@ -53,7 +53,7 @@ void pbx_connector::on_event(serial* sender, event& e) {
     if (e.is<log_event_error>())
         return pbx().own_serial().send(pbx().links().log, std::move(e));
     if (const auto* info = e.as<sig_event_media_info>())
-        return void(media_info_ = std::make_unique<sig_event_media_info>(*info));
+        return keep_media_info(*info);
     if (sender == stack_.channel() && !e.is<ph_event_dtmf>())
         return on_channel_event(e);
     if (e.is<sig_event_accept_complete, sig_event_setup>())
@@ -65,6 +65,14 @@ void pbx_connector::on_event(serial* sender, event& e) {
         *list = event_to_packet(std::move(facilities));
     }
     recv(std::move(e));
+}
+
+void pbx_connector::keep_media_info(const sig_event_media_info& info) {
+    const auto former = std::exchange(media_info_, std::make_unique<sig_event_media_info>(info));
+    if (former && !*info.protocol) { // later statistics name neither
+        media_info_->protocol = former->protocol;
+        media_info_->mode = former->mode;
+    }
 }
 
 void pbx_connector::on_channel_event(event& e) {

@@ -29,6 +29,7 @@ public:
 
 private:
     void on_event(serial* sender, event& e) override;
+    void keep_media_info(const sig_event_media_info& info);
     void on_channel_event(event& e);
     void on_end() override;
 

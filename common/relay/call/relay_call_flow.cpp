@@ -256,8 +256,10 @@ private:
     }
 
     void on_media_info(sig_event_media_info& e) {
-        from_.media_prot = e.protocol;
-        from_.media_mode = e.mode;
+        if (*e.protocol) { // later statistics name neither
+            from_.media_prot = e.protocol;
+            from_.media_mode = e.mode;
+        }
         update_media_records(from_, &e.xmit, &e.recv);
         if (to_.at.scn) // tells the gateway at the far end how the port receives its media
             from_.send_facility(event_);

@@ -512,12 +512,12 @@ TEST_F(pbx_administration, a_call_is_listed_and_cleared) {
     const pbx_phone anna = add_phone("anna", "10"), ben = add_phone("ben", "11");
     const fake_call_ptr out = anna.dial("11"), in = ben.call();
     in->answer();
+    out->send(sig_event_media_info{.recv = {.coder = coder::g711a}, .protocol = "SIP"});
     out->send(sig_event_media_info{.recv = {.coder = coder::g711a,
                                             .srtp = true,
                                             .round_trip = 65536,
                                             .jitter = 80,
-                                            .packet_loss = 2},
-                                   .protocol = "SIP"});
+                                            .packet_loss = 2}});
     const std::string media =
         "<media coder='G711A' flags='x' prot='SIP'><rtp rt='1000' jitter='10' loss='2'/></media>";
     const std::string no_media = "<media coder='-' flags=''/>";

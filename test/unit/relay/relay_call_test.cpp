@@ -185,6 +185,15 @@ TEST(relay_call, the_record_has_the_address_of_the_diverting_party) {
         str::contains(rig.recorded(), "&src_dgpn=71&src_cdpn=20&div_url=sip:eva@a.example&"));
 }
 
+TEST(relay_call, is_listed_with_its_protocol_after_new_statistics) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
+    const fake_call_ptr in = rig.dial("GW1", "20");
+    in->send(sig_event_media_info{.protocol = "H323", .mode = "LOCAL"});
+    in->send(sig_event_media_info{.recv = {.coder = coder::g711a, .packet_loss = 2}});
+    const std::string calls = rig.command("xml-calls");
+    EXPECT_TRUE(str::contains(calls, R"(prot="H323" mode="LOCAL")")) << calls;
+}
+
 TEST(relay_call, only_a_failure_leads_to_the_next_route) {
     const struct {
         uint8_t cause;

@@ -27,8 +27,10 @@ void master_call_media::record(side reporter, const sig_event_media_info& info) 
     if (!flow.coder)
         return;
     own.flow = flow;
-    own.protocol = info.protocol;
-    own.mode = info.mode;
+    if (*info.protocol) { // later statistics name neither
+        own.protocol = info.protocol;
+        own.mode = info.mode;
+    }
     if (reporter == side::pbx && !radio.flow.coder)
         radio.flow = flow;
 }

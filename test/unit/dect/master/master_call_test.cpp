@@ -207,4 +207,16 @@ TEST(master_call, is_shown_to_administrators_who_can_clear_it) {
     EXPECT_TRUE(pbx->closed());
 }
 
+TEST(master_call, is_shown_with_its_protocol_after_new_statistics) {
+    dect_call_rig rig;
+    rig.locate(rig.kitchen);
+    const fake_call_ptr pbx = rig.call_handset();
+    pbx->send(sig_event_media_info{.recv = {.coder = coder::g711a}, .protocol = "H323"});
+    pbx->send(sig_event_media_info{.recv = {.coder = coder::g711a, .packet_loss = 2}});
+    const std::string calls = rig.command("xml-calls");
+    EXPECT_TRUE(str::contains(calls, "prot=\"H323\"><rtp rt=\"0\" jitter=\"0\" loss=\"2\"/>"))
+        << calls;
+    pbx->hang_up();
+}
+
 } // namespace tarv_os
