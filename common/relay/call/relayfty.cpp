@@ -139,8 +139,12 @@ void relayfty_call::send_network(event e) {
 }
 
 void relayfty_call::send_user(event e) {
-    if (leg_ && !(leg_is_releasing_ && e.is<sig_event_rel>()))
-        handle_leg_event(*leg_, e);
+    if (!leg_ || (leg_is_releasing_ && e.is<sig_event_rel>()))
+        return;
+    // A picked-up call wasn't routed, so only its answer names the party for the call record.
+    if (const auto* conn = e.as<sig_event_conn>(); conn && conn->cn && !leg_->remote)
+        leg_->remote = map_at(*leg_, map_direction::in, number_role::calling, conn->cn);
+    handle_leg_event(*leg_, e);
 }
 
 void relayfty_call::leg_released(event release) {

@@ -171,8 +171,10 @@ TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
         EXPECT_TRUE(phone->reconnected_with(*picked));
         kernel::set_date(1'000'000'060);
         phone->hang_up();
-        EXPECT_TRUE(
-            str::contains(rig.relay.recorded(), "&connect_time=1000000000&disc_time=1000000060&"));
+        const std::string records = rig.relay.recorded();
+        EXPECT_TRUE(str::contains(records, "&src_cgpn=10&src_cdpn=*0*21%23&dst_cdpn=10&"))
+            << records;
+        EXPECT_TRUE(str::contains(records, "&connect_time=1000000000&disc_time=1000000060&"));
         EXPECT_TRUE(picked->is_over());
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
         EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
