@@ -111,7 +111,7 @@ void xml_io::add_attrib_ip_prefix(index element, const char* name, const ip_addr
 }
 
 void xml_io::add_attrib_utf16(index element, const char* name, std::u16string_view value) {
-    add_attrib(element, name, str::ucs2_to_utf8(value));
+    add_attrib(element, name, xml_characters(str::ucs2_to_utf8(value)));
 }
 
 void xml_io::add_attrib_url_decoded(index element, const char* name, const char* value) {

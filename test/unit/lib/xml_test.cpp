@@ -69,7 +69,7 @@ TEST(xml, attributes_of_every_type) {
     doc.add_attrib_ip(e, "ip", v6);
     doc.add_attrib_ip_prefix(e, "net", v6, 64);
     doc.add_attrib_ip_prefix(e, "host", v6, 0);
-    doc.add_attrib_utf16(e, "utf16", u"\u20ac");
+    doc.add_attrib_utf16(e, "utf16", u"\1\u20ac");
     doc.add_attrib_url_decoded(e, "url", "a+b%26");
     doc.add_attrib_printf(e, "printf", "%s-%04i", "x", 7);
     EXPECT_EQ(

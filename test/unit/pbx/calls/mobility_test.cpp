@@ -1,5 +1,6 @@
 // Mobility: a mobile phone that belongs to a user of the PBX.
 #include "common/os/log_events.h"
+#include "common/pbx/admin/listings.h"
 #include "common/pbx/mobility/mobility.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/routing/transfer.h"
@@ -197,6 +198,18 @@ TEST(pbx_mobility, call_is_recorded) {
     for (const char* message : {"setup-to", "alert-from", "conn-from", "rel-to"})
         at = record.find(lib_string(R"(<event msg="%s" time=")", message), at);
     EXPECT_NE(at, record.npos) << record;
+}
+
+TEST(pbx_mobility, control_characters_in_a_name_break_neither_the_record_nor_the_list_of_calls) {
+    mobile_office rig;
+    sig_event_setup setup = rig.line.setup_to("20");
+    setup.source_email = ucs2_text(u"ev\1a");
+    const fake_call_ptr eva = rig.line.dial(std::move(setup));
+    packet calls;
+    xml_calls(calls, rig.pbx());
+    eva->hang_up();
+    for (const std::string& xml : {calls.str(), rig.log().last<log_event_packet>().data.str()})
+        EXPECT_TRUE(str::contains(xml, "h323=\"eva\"")) << xml;
 }
 
 TEST(pbx_mobility, its_ringing_reports_the_presence_of_its_user_if_configured) {
