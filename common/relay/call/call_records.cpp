@@ -5,6 +5,7 @@
 #include "common/os/log_events.h"
 #include "common/relay/call/call_table.h"
 #include "common/relay/config/relay_options.h"
+#include "common/relay/routing/gk_map.h"
 #include "common/voip/cause_names.h"
 
 namespace tarv_os {
@@ -86,7 +87,7 @@ public:
     }
     void add_name(const char* key, const ucs2_text& name) {
         if (name)
-            add(key, lib_string("%E", str::ucs2_to_latin1(name)));
+            add(key, lib_string("%E", latin1_or_utf8(name)));
     }
     void add_url(const char* key, const text& url) {
         if (url)

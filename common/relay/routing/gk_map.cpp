@@ -204,9 +204,12 @@ std::string gk_map::route_text(const std::optional<std::string>& other_cgpn_maps
                       number_if(dial_timeout != default_dial_timeout, dial_timeout * ms_per_tick));
 }
 
+std::string latin1_or_utf8(const ucs2_text& name) {
+    return is_latin1(name.view()) ? str::ucs2_to_latin1(name.view()) : name.utf8();
+}
+
 std::string gk_map::cgpn_name_text(const ucs2_text& name) {
-    return lib_string("%128E",
-                      is_latin1(name.view()) ? str::ucs2_to_latin1(name.view()) : name.utf8());
+    return lib_string("%128E", latin1_or_utf8(name));
 }
 
 std::string gk_map::cgpn_maps_text() const {

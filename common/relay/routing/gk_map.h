@@ -110,4 +110,7 @@ struct gk_map {
     std::string plan_text() const;
 };
 
+// Returns a name in Latin-1, or in UTF-8 if Latin-1 can't represent it.
+std::string latin1_or_utf8(const ucs2_text& name);
+
 } // namespace tarv_os

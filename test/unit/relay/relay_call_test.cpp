@@ -185,6 +185,18 @@ TEST(relay_call, the_record_has_the_address_of_the_diverting_party) {
         str::contains(rig.recorded(), "&src_dgpn=71&src_cdpn=20&div_url=sip:eva@a.example&"));
 }
 
+TEST(relay_call, the_record_has_the_name_in_any_alphabet) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
+    for (const auto& [name, recorded] : {std::pair(u"J\u00fcrgen", "&src_name=J%FCrgen&"),
+                                         {u"\u0141ucja", "&src_name=%C5%81ucja&"}}) {
+        sig_event_setup setup = rig.setup_to("20");
+        setup.source_email = ucs2_text(name);
+        rig.line("GW1").offer(std::move(setup))->hang_up();
+        const std::string records = rig.recorded();
+        EXPECT_TRUE(str::contains(records, recorded)) << records;
+    }
+}
+
 TEST(relay_call, is_listed_with_its_protocol_after_new_statistics) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
     const fake_call_ptr in = rig.dial("GW1", "20");
