@@ -105,7 +105,9 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
 }
 
 void rtp_channel::on_rtp(const media_arrival& arrival, packet datagram) {
-    if (!reports_to || !started_ || !direction_.receives || !carries_audio() ||
+    if (!direction_.receives)
+        return receiver_.ignore();
+    if (!reports_to || !started_ || !carries_audio() ||
         !receiver_.unprotect(datagram, security_.receiving()))
         return;
     capture_.record_received(datagram);

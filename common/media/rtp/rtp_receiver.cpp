@@ -69,8 +69,9 @@ void rtp_receiver::count(uint16_t sequence) {
     const int step = static_cast<int16_t>(sequence - source.highest_sequence);
     if (step > 0) {
         source.highest_sequence += step;
-        lost_ += step - 1;
-        return note_loss(step - 1);
+        const int lost = std::exchange(has_ignored_, false) ? 0 : step - 1;
+        lost_ += lost;
+        return note_loss(lost);
     }
     if (!repeated) { // the packet was only late, and had been counted as lost
         if (lost_)

@@ -35,6 +35,9 @@ public:
     // copy. So copies are accepted only from the current address of the peer.
     void receive(packet datagram, const media_port& from, bool was_protected);
     void count_fax() { ++packets_; }
+    // Call this for each packet that is dropped because the channel doesn't receive, so that it
+    // doesn't count as lost. A peer sends on, for example, while a DECT handset plays a tone.
+    void ignore() { has_ignored_ = true; }
 
     uint32_t packets() const { return packets_; }
     uint32_t lost() const { return lost_; }
@@ -54,6 +57,7 @@ private:
     rtp_payload_types types_;
     uint32_t packets_ = 0; // number of packets from all sources
     uint32_t lost_ = 0;
+    bool has_ignored_ = false; // since the last received packet
     // Last sequence numbers, indexed by number modulo 4.
     std::array<uint16_t, 4> history_{0xffff, 0xffff, 0xffff, 0xffff};
     uint32_t wrong_types_ = 0; // consecutive packets with a wrong payload type

@@ -411,6 +411,16 @@ TEST(rtp_channel, raises_one_alarm) {
              rig.to_bob(rig.rtp(20000, "."));
          },
          ""},
+        {[](two_channels& rig) { // the peer sends on while the user hears a tone
+             for (int n = 0; n < 900; ++n) {
+                 if (n == 100)
+                     rig.bob->media_sendonly();
+                 if (n == 800)
+                     rig.bob->media_sendrecv();
+                 rig.to_bob(rig.rtp(n, "."));
+             }
+         },
+         ""},
         {[](two_channels& rig) {
              for (int n = 0; n < 20; ++n)
                  rig.to_bob(rig.rtp(2 * n, ".", 18));
