@@ -4,6 +4,8 @@
 #include "test/stories/story.h"
 #include "test/unit/dect/dect_office.h"
 
+#include <set>
+
 namespace tarv_os {
 
 namespace {
@@ -11,9 +13,10 @@ namespace {
 struct desk {
     const char *name, *number; // as dialled by Anna
     h323_line* phone;
-    agreeing_party* call = nullptr;         // the phone's call with the handset
-    const agreeing_party* secret = nullptr; // the call in which the phone withholds its number
-    bool is_secret() const { return call && call == secret; }
+    agreeing_party* call = nullptr; // the phone's call with the handset
+    // Phones that have withheld their number in this call, also before the handset was transferred.
+    std::set<const desk*> secret;
+    bool is_secret() const { return secret.contains(this); }
 };
 
 class handset : public story {
@@ -162,7 +165,8 @@ private:
         who.call = &rig_.dial(*who.phone, {.cgpn = party_number::from_text(is_secret ? "R" : ""),
                                            .cdpn = party_number::from_text("10"),
                                            .sending_complete = true});
-        who.secret = is_secret ? who.call : nullptr;
+        if (is_secret)
+            who.secret.insert(&who);
     }
     void rings(desk& caller) {
         anna_ = radio_->ringing(ipei);
@@ -268,8 +272,14 @@ private:
 
     // ---- Actions of the others
 
-    void hangs_up(desk& who) { rig_.hangs_up(*std::exchange(who.call, nullptr)); }
-    void is_released(desk* who) { rig_.is_over(*std::exchange(who->call, nullptr)); }
+    void hangs_up(desk& who) {
+        who.secret.clear();
+        rig_.hangs_up(*std::exchange(who.call, nullptr));
+    }
+    void is_released(desk* who) {
+        who->secret.clear();
+        rig_.is_over(*std::exchange(who->call, nullptr));
+    }
     void is_sent_to(desk& other) {
         desk& sender = *std::exchange(active_, &other);
         tell(lib_string("%s sends anna to %s", sender.name, other.name));
@@ -278,6 +288,7 @@ private:
             fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)})});
         rig_.wait(100);
         other.call = &rig_.answer(*other.phone);
+        other.secret = std::exchange(sender.secret, {});
         rig_.wait(200);
         agreeing_party& left = *std::exchange(sender.call, nullptr);
         if (!str::contains(left.call.received_until_release(), "SIG_REL"))
