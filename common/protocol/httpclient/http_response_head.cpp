@@ -33,8 +33,9 @@ void http_response_head::read_line(std::string_view line) {
         // The value may be a list such as "gzip, chunked".
         chunked |= str::contains(str::to_lower(value), "chunked");
     else if (is("Connection") || is("Proxy-Connection")) {
-        says_close |= str::equal_nocase(word, "close");
-        closes = says_close || (closes && !str::equal_nocase(word, "keep-alive"));
+        const std::string options = str::to_lower(value); // a list such as "upgrade, close"
+        says_close |= str::contains(options, "close");
+        closes = says_close || (closes && !str::contains(options, "keep-alive"));
     } else if (is("WWW-Authenticate"))
         challenges.emplace_back(value);
     else if (is("Location"))

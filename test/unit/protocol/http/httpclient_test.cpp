@@ -59,6 +59,7 @@ TEST_F(http_client, reads_responses_split_at_any_byte) {
         {ok + "Connection: close\r\n\r\nto the end", "200:to the end.", true},
         {ok + "Connection: close\r\nProxy-Connection: keep-alive\r\n\r\nto the end",
          "200:to the end.", true},
+        {ok + "Connection: Upgrade, close\r\n\r\nto the end", "200:to the end.", true},
         {"HTTP/1.0 200 OK\r\n\r\nto the end", "200:to the end.", true},
         {"HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n", "200:."},
         {ok + "Content-Type: multipart/x-mixed-replace;boundary=b\r\n\r\n--b\r\nContent-Length: "
