@@ -28,6 +28,11 @@ void pbx_upload::log(const char* fault) const {
 
 namespace {
 
+// Some programs save Latin-1, others UTF-8 without a byte-order mark.
+std::string as_utf8(std::string_view text) {
+    return str::is_utf8(text) ? std::string(text) : str::latin1_to_utf8(text);
+}
+
 class xml_upload final : public pbx_upload {
 public:
     MEM_CLASS(xml_upload, "pbx_upload")
@@ -36,7 +41,7 @@ public:
     bool read_objects(std::string_view piece, bool last) override {
         objects_.append(piece);
         while (const auto text = objects_.next()) {
-            const stored_xml object(*text);
+            const stored_xml object(as_utf8(*text));
             if (!object)
                 return false;
             log(import_object(pbx_, object.root()));
@@ -66,7 +71,6 @@ private:
     std::string text_; // the incomplete last row
     unsigned line_ = 1;
     bool is_first_ = true;
-    bool is_utf8_ = false;
 };
 
 bool table_upload::read_objects(std::string_view piece, bool last) {
@@ -93,13 +97,11 @@ bool table_upload::read_objects(std::string_view piece, bool last) {
 
 void table_upload::read_row(std::string_view row) {
     constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
-    if (std::exchange(is_first_, false) && row.starts_with(byte_order_mark)) {
-        is_utf8_ = true;
+    if (std::exchange(is_first_, false) && row.starts_with(byte_order_mark))
         row.remove_prefix(byte_order_mark.size());
-    }
     if (row.empty())
         return;
-    if (const auto update = rows_.read(is_utf8_ ? std::string(row) : str::latin1_to_utf8(row)))
+    if (const auto update = rows_.read(as_utf8(row)))
         log(object_modify(pbx_, &requester_, *update));
 }
 

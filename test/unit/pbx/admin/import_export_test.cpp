@@ -100,6 +100,7 @@ TEST_F(object_import_export, a_bad_document_reports_the_line_and_keeps_earlier_e
         const char *rest, *result, *log;
     } documents[] = {
         {"<user cn='bob'/></info>", "Import complete", ""},
+        {"<user cn='J\xf6rg'/></info>", "Import complete", ""},
         {"<user cn='bob'><phone a='>'><![CDATA[</user>]]></phone></user></info>\n",
          "Import complete", ""},
         {"<user/></info>", "Import complete", "PBX import, line 4: cn Missing\n"},
@@ -124,6 +125,7 @@ TEST_F(object_import_export, a_bad_document_reports_the_line_and_keeps_earlier_e
         EXPECT_TRUE(pbx().users().find_user_by_cn("anna")) << rest;
     }
     EXPECT_EQ(user("bob").record().phone, R"(<phone a="&gt;">&lt;/user&gt;</phone>)");
+    EXPECT_TRUE(pbx().users().find_user_by_cn("J\xc3\xb6rg"));
     // The upload must be announced first.
     EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>");
 }
@@ -297,6 +299,9 @@ TEST_F(object_import_export, rows_of_a_table) {
     EXPECT_EQ(carl.dn + carl.e164, "Carl40");
     EXPECT_EQ(carl.others,
               std::vector<std::string>{R"(<gw name="gate" dsp="disp" ipei="0123" ac="77"/>)"});
+
+    EXPECT_EQ(import(admin, "J\xc3\xb6rg;;60"), complete); // UTF-8 without a byte-order mark
+    EXPECT_EQ(user("J\xc3\xb6rg").record().e164, "60");
 
     // Asterisks mean that the password stays unchanged.
     EXPECT_EQ(import(admin, "bob;;;;;;;********"), complete);
