@@ -73,11 +73,20 @@ private:
     bool is_first_ = true;
 };
 
+// Workbooks and UTF-16 would be imported as hundreds of objects with meaningless names.
+bool is_no_table(std::string_view file) {
+    constexpr std::string_view beginnings[] = {"PK\x03\x04", "\xd0\xcf\x11\xe0", "\xff\xfe",
+                                               "\xfe\xff"};
+    return std::ranges::any_of(beginnings, [&](auto mark) { return file.starts_with(mark); });
+}
+
 bool table_upload::read_objects(std::string_view piece, bool last) {
     constexpr size_t max_row = 10000;
     constexpr std::string_view row_ends("\r\n\0", 3);
     size_t searched = text_.size();
     text_ += piece;
+    if (is_first_ && is_no_table(text_))
+        return false;
     size_t start = 0;
     while (true) {
         const size_t end = std::min(text_.find_first_of(row_ends, searched), text_.size());

@@ -309,6 +309,7 @@ TEST_F(object_import_export, rows_of_a_table) {
 
     EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
     EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
+    EXPECT_EQ(import(admin, "PK\x03\x04 a workbook"), "<info error=\"Decode error\"/>");
 
     // An import changes only what the importing administrator, Ben, may change.
     put_user("ben", "",
