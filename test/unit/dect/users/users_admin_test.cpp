@@ -344,6 +344,8 @@ TEST(dect_pages, report_the_wrong_lines_of_a_file) {
                           row, cause);
     };
     EXPECT_EQ(errors_of(2, "Ben;;20\n\nanna;;30"), one(3, "Long name already exists."));
+    EXPECT_EQ(errors_of(2, "\xef\xbb\xbf" + std::string("anna;;30")),
+              one(1, "Long name already exists."));
     EXPECT_EQ(errors_of(2, "Carl;;10\n"), one(1, "User number already exists."));
     // This name is already waiting to be imported.
     EXPECT_EQ(errors_of(2, "BEN;;40"), one(1, "Long name already exists."));
