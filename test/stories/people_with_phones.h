@@ -280,7 +280,12 @@ protected:
         waits(200);
         if (!mine.over || !mine_too.over)
             wrong("who joined two isn't released", who.name);
-        talks_.push_back({one.peer_of(who), other.peer_of(who), true});
+        const a_talk::side &left = one.peer_of(who), &right = other.peer_of(who);
+        talks_.push_back({left, right, true});
+        if (who.is_outside) { // they see each other's number as an outside one
+            secret_.has_other_number(*left.who, right.call);
+            secret_.has_other_number(*right.who, left.call);
+        }
     }
     void transfers_to(phone_user& who, a_talk& active, phone_user& dialled) {
         phone_user& target = reached(dialled);
