@@ -38,23 +38,26 @@ static uint16_t days_of_text(std::string_view digits) {
     return days;
 }
 
+// Numbers are decimal, because people also type them with a leading zero, as in 08:30.
 bool time_map_entry::layout(record_io& io) {
     const auto time = [&](const char* hour, const char* minute, uint16_t& of_day) {
         int32_t hours = of_day / 60, minutes = of_day % 60;
-        io.always(hour, hours);
-        io.always(minute, minutes);
+        io.count(hour, hours);
+        io.count(minute, minutes);
         const int64_t sum = int64_t{hours} * 60 + minutes;
-        of_day = static_cast<uint16_t>(sum < 0 || sum > whole_day ? 0 : sum);
+        of_day = static_cast<uint16_t>(sum > whole_day ? 0 : sum);
     };
     io.converted("days", days, time_map_days_text, days_of_text);
     time("start-h", "start-m", start);
     time("end-h", "end-m", end);
     if (!end)
         end = whole_day;
-    return io.unless_default("start-day", first.day) &&
-           io.unless_default("start-month", first.month) &&
-           io.unless_default("start-year", first.year) && io.unless_default("end-day", last.day) &&
-           io.unless_default("end-month", last.month) && io.unless_default("end-year", last.year);
+    return io.count_unless_default("start-day", first.day) &&
+           io.count_unless_default("start-month", first.month) &&
+           io.count_unless_default("start-year", first.year) &&
+           io.count_unless_default("end-day", last.day) &&
+           io.count_unless_default("end-month", last.month) &&
+           io.count_unless_default("end-year", last.year);
 }
 
 std::string time_map_days_text(uint16_t days) {

@@ -26,6 +26,8 @@ TEST(pbx_time_map, matches_days_hours_and_dates) {
         {"start-h='8' end-h='17'", 2025, 3, 3, 8, 0, true},
         {"start-h='8' end-h='17'", 2025, 3, 3, 17, 0, true},
         {"start-h='8' end-h='17'", 2025, 3, 3, 17, 1, false},
+        {"start-h='08' end-h='17'", 2025, 3, 3, 7, 59, false},
+        {"start-month='09' end-month='09'", 2025, 3, 3, 12, 0, false},
         {"start-h='8' end-h='8'", 2025, 3, 3, 3, 0, true},
         {"start-h='8'", 2025, 3, 3, 23, 59, true},
         {"start-h='25' end-h='1'", 2025, 3, 3, 0, 0, true},
