@@ -32,6 +32,9 @@ bool ip_addr_is_loopback(const ip_addr& address) {
 }
 
 bool ip_addr_match_mask(const ip_addr& a, const ip_addr& b, const ip_addr& mask) {
+    // An IPv4 mask doesn't cover the first ten bytes, so IPv6 addresses could match, too.
+    if (ip_addr_is_v4_mapped(mask) && ip_addr_is_v4_mapped(a) != ip_addr_is_v4_mapped(b))
+        return false;
     for (size_t i = 0; i < mask.bytes.size(); ++i)
         if ((a.bytes[i] ^ b.bytes[i]) & mask.bytes[i])
             return false;

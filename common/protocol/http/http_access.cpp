@@ -44,9 +44,7 @@ void http_address_filter::add_first(const ip_addr& addr, const ip_addr& mask) {
 
 bool http_address_filter::admits(const ip_addr& peer) const {
     return entries_.empty() || std::ranges::any_of(entries_, [&](const entry& each) {
-               // An IPv4 mask doesn't cover the first ten bytes, so it would match IPv6 peers, too.
-               return (ip_addr_is_v4_mapped(peer) || !ip_addr_is_v4_mapped(each.addr)) &&
-                      ip_addr_match_mask(peer, each.addr, each.mask);
+               return ip_addr_match_mask(peer, each.addr, each.mask);
            });
 }
 

@@ -53,9 +53,10 @@ bool gk_registrar::may_register(const gk_interface& at, const ras_event_registra
     ip_addr masked = e.addr;
     std::ranges::transform(masked.bytes, allowed.mask.bytes, masked.bytes.begin(), std::bit_and());
     // IPv4 addresses and masks are both stored as IPv4-mapped addresses, so masking keeps their
-    // common prefix.
+    // common prefix. The second comparison refuses IPv6 addresses with the same bytes there.
     const bool from_its_network =
-        ip_addr_is_any(allowed.addr) || ip_addr_is_any(e.addr) || masked == allowed.addr;
+        ip_addr_is_any(allowed.addr) || ip_addr_is_any(e.addr) ||
+        (masked == allowed.addr && ip_addr_match_mask(e.addr, allowed.addr, allowed.mask));
     const gk_registration* standing = find(e.refreshed);
     // An endpoint that stays registered has proved the password of its first request, which may
     // have changed since.

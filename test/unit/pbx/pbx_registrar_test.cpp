@@ -129,6 +129,7 @@ TEST(pbx_registrar, obeys_the_access_lists) {
     EXPECT_EQ(rig.admit("anna", false, ip_addr::v4(198, 51, 100, 1)), "-");
     EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(198, 51, 100, 1)), "anna/anna");
     EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(203, 0, 113, 1)), "-");
+    EXPECT_EQ(rig.admit("anna", false, str::to_ip("2001:db8::ffff:192.0.2.1").address), "-");
 }
 
 TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {

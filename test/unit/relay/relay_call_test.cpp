@@ -328,6 +328,16 @@ TEST(relay_registrar, an_alias_belongs_to_one_endpoint_with_the_password) {
     EXPECT_TRUE(stack.admit("20", {.authenticated = 1}));
 }
 
+TEST(relay_registrar, endpoints_register_only_from_the_network_of_their_interface) {
+    relay_rig rig({"gateway GW1 - /type ep /addr 192.0.2.0 /mask 255.255.255.0 /alias 20"});
+    const auto admits = [&](const char* addr) {
+        return rig.stack().admit("20", {.addr = str::to_ip(addr).address}) != 0;
+    };
+    EXPECT_FALSE(admits("198.51.100.1"));
+    EXPECT_FALSE(admits("2001:db8::ffff:192.0.2.1"));
+    EXPECT_TRUE(admits("192.0.2.1"));
+}
+
 // Sends random events on all legs, and transfers calls and changes the configuration in between.
 class relay_disorder : public chance {
 public:

@@ -45,7 +45,7 @@ h323_signaling* h323_shared_port::signaling_for(const ip_addr& caller) const {
             continue;
         const auto is_better_than = [&](const h323_settings& kept) {
             return (now.type == voip_type::gateway && kept.type == voip_type::registrar) ||
-                   !ip_addr_match_mask(now.mask, kept.mask, now.mask);
+                   now.mask > kept.mask;
         };
         if (!best || is_better_than(best->settings()))
             best = &each;
