@@ -177,9 +177,10 @@ void global_form::close_filter() {
 }
 
 void global_form::add_network() {
-    if (!given_["addr"].empty() && !given_["mask"].empty()) {
+    if (!given_["addr"].empty()) {
+        // A malformed mask would admit all addresses, and so would access lists without a network.
         const str::ip_text addr = str::to_ip(given_["addr"]), mask = str::to_ip(given_["mask"]);
-        invalid_network_ |= !addr || !mask; // a malformed address reads as 0, which would admit all
+        invalid_network_ |= !addr || !mask;
         access_list& list = given_.has("access-pwd") ? access_.with_password : access_.open;
         list.networks.push_back({addr.address, mask.address});
     }

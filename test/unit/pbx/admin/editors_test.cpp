@@ -256,6 +256,7 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
         {"submit-password /trust.realm a /trust.pwd %C3%A4 /trust.pwd2 %C3%A4 /trust.end",
          "Password contains unsupported characters"},
         {"submit-global /addr 192.0.2.0 /mask any /net", "Invalid IP Filter"},
+        {"submit-global /addr 192.0.2.1 /mask /net", "Invalid IP Filter"},
         {"delete-host", "No host name specified"},
     };
     const std::string before = all_exported();
