@@ -91,8 +91,6 @@ const char* start_change(pbx_api& pbx, object_update_pending& pending, const obj
     const pbx_object_update& update = form.update();
     if (update.pwd && form.option("pwd1") != *update.pwd)
         return "Password mismatch";
-    if (update.pwd && update.pwd->size() >= stored_password().size()) // nobody could log in with it
-        return "Password is too long.";
     if (form.option("save") != "Delete")
         return object_modify(pbx, &pending, update);
     return form.is_new() ? "GUID missing"

@@ -307,6 +307,11 @@ TEST_F(object_import_export, rows_of_a_table) {
     EXPECT_EQ(import(admin, "bob;;;;;;;********"), complete);
     EXPECT_EQ(pbx().secrets().decipher(*user("bob").record().password), "pass word");
 
+    log().forget();
+    EXPECT_EQ(import(admin, "bob;;;;;;;" + std::string(24, 'x')), complete);
+    EXPECT_EQ(log_lines(), "PBX import, line 1: Password is too long.\n");
+    EXPECT_EQ(pbx().secrets().decipher(*user("bob").record().password), "pass word");
+
     EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
     EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
     EXPECT_EQ(import(admin, "PK\x03\x04 a workbook"), "<info error=\"Decode error\"/>");
