@@ -179,7 +179,11 @@ constexpr interface_option all_options[] = {
      },
      [](const settings& s) { return value_if(s.alt_gk != ip_addr(), lib_string("%a", s.alt_gk)); }},
     {"mask", "g", value::word,
-     [](settings& s, const char* word) { s.mask = word ? str::to_ip(word).address : s.mask; },
+     [](settings& s, const char* word) {
+         // An empty mask would admit calls from everywhere, so ignore a malformed one such as "24".
+         if (const str::ip_text found = str::to_ip(word))
+             s.mask = found.address;
+     },
      [](const settings& s) {
          return value_if(s.has_addr && s.mask != settings::whole_mask, lib_string("%a", s.mask));
      }},

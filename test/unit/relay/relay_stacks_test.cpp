@@ -92,6 +92,17 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_stacks, a_trunk_takes_calls_from_its_network_or_only_from_its_server) {
+    for (const auto& [mask, takes_call] : {std::pair("255.255.255.0", true), {"24", false}}) {
+        gateway_rig rig;
+        rig.start({lib_string("gateway GW1 - /prot SIP /addr 192.0.2.4 /mask %s", mask),
+                   "gateway GW2 - /prot SIP /addr 192.0.2.5", "route RT0 /from GW1 /to GW2 ->"});
+        h323_line& callee = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        rig.phone.add_line({.addr = gateway_addr, .port = 5060}).dial(offer_to("030"));
+        EXPECT_EQ(callee.listener.received(), takes_call ? "SIG_SETUP" : "") << mask;
+    }
+}
+
 TEST(relay_stacks, a_phone_must_prove_a_changed_password) {
     for (const bool sip : {true, false}) {
         gateway_rig rig;
