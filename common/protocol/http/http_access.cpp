@@ -97,8 +97,9 @@ void http_public_paths::write(xml_io& document, xml_io::index parent) const {
 
 // ---- The form
 
-static std::string filter_address_text(const std::string& field) {
+std::string http_access_form::filter_address_text(const std::string& field) {
     const str::ip_text address = str::to_ip(str::url_decode(field));
+    malformed_filter_ |= !address && !field.empty();
     return address ? lib_string("%#a", address.address) : "";
 }
 
@@ -131,13 +132,16 @@ void http_access_form::read(arguments field, config_lines& lines) {
     } else if (name == "/mask") {
         mask_ = filter_address_text(value);
     } else if (name == "/filter-next") {
-        end_row(filter_, " /filter", lib_string("%s,%s", addr_, mask_));
+        if (!malformed_filter_)
+            end_row(filter_, " /filter", lib_string("%s,%s", addr_, mask_));
         addr_ = mask_ = "";
     }
 }
 
 void http_access_form::finish(config_lines& lines) const {
-    lines.add += public_paths_ + filter_ + " /filter-addr /filter-mask";
+    lines.add += public_paths_;
+    if (!malformed_filter_)
+        lines.add += filter_ + " /filter-addr /filter-mask";
 }
 
 } // namespace tarv_os

@@ -54,9 +54,14 @@ public:
     void finish(config_lines& lines) const;
 
 private:
+    std::string filter_address_text(const std::string& field);
+
     std::string path_, addr_, mask_; // path, address and mask of the row being read
     bool read_ = false, write_ = false;
     std::string public_paths_, filter_;
+    // A malformed address or mask leaves the stored filter as it is. A filter without it might
+    // admit everybody, or lock out the administrator.
+    bool malformed_filter_ = false;
 };
 
 } // namespace tarv_os

@@ -455,6 +455,10 @@ TEST_F(http_server, accepts_new_options_and_its_form) {
                 "/mask /filter-next 0"),
         "\nadd HTTP0 /cf_public %2FDRIVE%2Fa%3Ab,r /filter [2001:db8::1], /filter-addr "
         "/filter-mask\nwrite\nactivate\n<info"));
+    for (const char* malformed : {"/addr 192.0.2 /mask", "/addr 192.0.2.0 /mask 24"})
+        EXPECT_TRUE(str::contains(command(lib_string("form %s /filter-next 0", malformed).c_str()),
+                                  "rem HTTP0\nadd HTTP0\nwrite\n"))
+            << malformed;
 
     EXPECT_TRUE(configure("/port 8080"));
     serial_queue_run();
