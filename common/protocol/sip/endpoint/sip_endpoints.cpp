@@ -3,6 +3,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
@@ -28,9 +29,12 @@ static std::string caseless_key(std::string_view text) {
     return key;
 }
 
-static std::string contact_key(std::string_view contact) {
+static std::string contact_key(std::string_view contact, std::string_view user = {}) {
     constexpr size_t limit = 255;
-    return caseless_key(sip_get_uri(contact, limit));
+    std::string key = caseless_key(sip_get_uri(contact, limit));
+    if (!key.empty() && !user.empty())
+        key += '\n' + caseless_key(user);
+    return key;
 }
 
 static std::string address_key(const ip_addr& addr, uint16_t port) {
@@ -77,8 +81,10 @@ void sip_endpoints::update_indexes(sip_client& client) {
         client.index_entries_.emplace_front().file(index, std::move(key), client.rank, client);
     };
     for (const text* uri : {&client.registration.contact(), &client.registration.gruu()})
-        if (!uri->empty())
+        if (!uri->empty()) {
             file(by_contact_, contact_key(*uri));
+            file(by_contact_, contact_key(*uri, SIP_URI(client.aor).user));
+        }
     if (client.registered()) {
         file(by_handle_, std::to_string(client.registration.handle()));
         file(by_aor_, caseless_key(client.aor));
@@ -128,8 +134,9 @@ sip_client* sip_endpoints::find_registered(context_t handle, const sip_signaling
     return nullptr;
 }
 
-sip_client* sip_endpoints::find_by_contact(std::string_view contact, const ip_addr& source) const {
-    const std::string key = contact_key(contact);
+sip_client* sip_endpoints::find_by_contact(std::string_view contact, const ip_addr& source,
+                                           std::string_view user) const {
+    const std::string key = contact_key(contact, user);
     if (key.empty())
         return nullptr;
     for (sip_client& client : by_contact_.find(key))

@@ -194,9 +194,28 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
     return nullptr;
 }
 
+// Returns the user whom a gateway names in other headers than From, or an empty text.
+static std::string asserted_user(const SIPMessage& request) {
+    std::string user = SIP_Authorization(request, sip_challenger::proxy).username;
+    for (const auto row : {sip_header::p_asserted_identity, sip_header::p_preferred_identity})
+        if (user.empty() && request.has_header(row))
+            user = SIP_URI(request.header(row)).user;
+    return user;
+}
+
+// A REGISTER never belongs to another user's endpoint with the same Contact. It would be accepted
+// as a refresh, and its own user would stay unregistered.
 sip_client* sip_port::find_client_by_contact(const SIPMessage& request,
                                              const ip_addr& source) const {
-    return endpoints.find_by_contact(sip_get_uri_with_params(SIP_Contact(request).address), source);
+    const std::string contact(sip_get_uri_with_params(SIP_Contact(request).address));
+    const std::string from = SIP_URI(from_uri_of(request)).user;
+    if (SIP_CSeq(request).method == sip_method::register_)
+        return endpoints.find_by_contact(contact, source, from);
+    sip_client* found = nullptr;
+    for (const std::string& user : {asserted_user(request), from})
+        if (!found && !user.empty())
+            found = endpoints.find_by_contact(contact, source, user);
+    return found ? found : endpoints.find_by_contact(contact, source);
 }
 
 sip_client* sip_port::find_client_by_address(const sip_new_request& request) const {
@@ -209,18 +228,15 @@ static bool needs_no_contact(sip_method method) {
     return method == options || method == message || method == publish;
 }
 
-// Returns the user who has sent the request. A gateway names its user in other headers than From.
-// For a request without Contact, it is the user in From.
+// Returns the user who has sent the request, or an empty text. For a request without Contact, this
+// may be the user in From.
 static std::string sending_user(const sip_new_request& request) {
     const SIPMessage& message = request.message;
     const bool contactless =
         needs_no_contact(request.method) && !message.has_header(sip_header::contact);
     if (request.method != sip_method::invite && !contactless)
         return {};
-    std::string user = SIP_Authorization(message, sip_challenger::proxy).username;
-    for (const auto row : {sip_header::p_asserted_identity, sip_header::p_preferred_identity})
-        if (user.empty() && message.has_header(row))
-            user = SIP_URI(message.header(row)).user;
+    const std::string user = asserted_user(message);
     return user.empty() && contactless ? SIP_URI(message.header(sip_header::from)).user : user;
 }
 

@@ -53,9 +53,11 @@ public:
 
     // ---- Sender of a new request: the first match, or null
 
-    // Finds an endpoint by Contact or GRUU. A phone that has moved may be registered twice with the
-    // same GRUU; then the registration that came from `source` is preferred.
-    sip_client* find_by_contact(std::string_view contact, const ip_addr& source) const;
+    // Finds an endpoint by Contact or GRUU. A gateway may register several users with one Contact,
+    // so the user can be given, too. A phone that has moved may be registered twice with the same
+    // GRUU; then the registration that came from `source` is preferred.
+    sip_client* find_by_contact(std::string_view contact, const ip_addr& source,
+                                std::string_view user = {}) const;
     sip_client* find_by_sender(const sip_socket_addr& at,
                                std::string_view aor) const; // finds unregistered endpoints only
     sip_client* find_by_alias(const sip_socket_addr& at, const alias_entry& alias) const;

@@ -357,6 +357,31 @@ TEST(sip_registrar, a_phone_removes_only_bindings_with_its_own_password) {
     EXPECT_EQ(rig.endpoints(), 1u);
 }
 
+// The gateway calls for a party outside, whom it names in From.
+TEST(sip_registrar, a_gateway_registers_each_user_with_the_same_contact) {
+    sip_registrar_rig rig;
+    for (const context_t user : {100, 101}) {
+        rig.peer = phone_of(std::to_string(user));
+        rig.peer.contact = "<sip:gw@10.0.0.9>";
+        rig.nonce.clear();
+        rig.admit_with_password(user, std::to_string(user).c_str());
+    }
+    const sip_peer registering = rig.peer;
+    rig.peer.own = "<sip:0711@pbx.example>;tag=p";
+    rig.peer.target = "sip:200@pbx.example";
+    rig.request("INVITE", {rig.signature({.method = "INVITE",
+                                          .user = "101",
+                                          .password = "101",
+                                          .header = "Proxy-Authorization"}),
+                           sdp_of_peer()});
+    EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 101u);
+
+    rig.peer = registering;
+    rig.request("REGISTER", {"Expires: 0\r\n"});
+    EXPECT_EQ(rig.gatekeeper.last<ras_event_unregistration>().reference, 101u);
+    EXPECT_EQ(rig.endpoints(), 1u);
+}
+
 TEST(sip_registrar, a_long_list_of_bindings_omits_whole_entries_but_never_the_senders) {
     sip_registrar_rig rig;
     for (uint8_t n = 1; n <= 200; ++n) {
