@@ -6,6 +6,9 @@
 #include "common/os/vars.h"
 #include "common/protocol/ldap/directory/ldap_dn.h"
 
+#include <algorithm>
+#include <ranges>
+
 namespace tarv_os {
 
 void ldap_publish_status(const ldapapi& service, ldap_replicator_state state) {
@@ -83,7 +86,7 @@ void ldap_replicator::fail() {
 
 void ldap_replicator::hang_up() {
     copied_.clear();
-    server_has_entries_ = false;
+    server_has_users_ = false;
     if (ldap_conn* closing = server_.take())
         send(service_, serial_event_close{closing});
 }
@@ -117,19 +120,37 @@ void ldap_replicator::request_page(std::string cookie) {
                                      .paged = {{page_size, std::move(cookie)}}});
 }
 
+static bool is_user(const ldap_entry& entry) {
+    return !is_reserved_cn(entry.value("cn"));
+}
+
 void ldap_replicator::on_search_result(ldap_event_search_result& e) {
     const bool notifications_ended = e.context == notifications && e.entries.empty();
     if (e.result || notifications_ended)
         return fail();
-    server_has_entries_ |= !e.entries.empty();
+    server_has_users_ |= std::ranges::any_of(e.entries, is_user);
+    const bool is_last_page = e.context == pages && (!e.paged || e.paged->cookie.empty());
+    if (is_last_page && waits_for_users())
+        return fail();
     for (const ldap_entry& entry : e.entries)
         apply(entry);
-    if (e.context != pages)
-        return;
-    if (e.paged && !e.paged->cookie.empty())
-        request_page(std::move(e.paged->cookie));
-    else
+    if (is_last_page)
         complete();
+    else if (e.context == pages)
+        request_page(std::move(e.paged->cookie));
+}
+
+// The server may be a new or restarted PBX whose directory isn't filled yet, except for the PBX's
+// own entry. If we believed it at once, our PBX would lose all its users, and end their calls. So
+// ask again for five minutes.
+bool ldap_replicator::waits_for_users() {
+    constexpr unsigned most_answers = 30;
+    const bool waits = !server_has_users_ &&
+                       std::ranges::any_of(copy_->entries() | std::views::values, is_user) &&
+                       ++answers_without_users_ < most_answers;
+    if (!waits)
+        answers_without_users_ = 0;
+    return waits;
 }
 
 // Doesn't copy an entry of our own location if the server has sent this version before. After a
@@ -164,14 +185,6 @@ void ldap_replicator::apply(const ldap_entry& entry) {
 }
 
 void ldap_replicator::complete() {
-    // A server that has just restarted may not have filled its directory yet. If we believed it at
-    // once, our PBX would lose all its users, and end their calls. So ask again for five minutes.
-    constexpr unsigned most_empty_answers = 30;
-    const bool may_fill = !server_has_entries_ && !copy_->entries().empty();
-    if (may_fill && ++empty_answers_ < most_empty_answers)
-        return fail();
-    empty_answers_ = 0;
-
     std::vector<std::string> surplus;
     for (const auto& [cn, entry] : copy_->entries())
         if (!copied_.contains(entry.value("guid")))

@@ -39,6 +39,7 @@ private:
     void request_page(std::string cookie);
     void apply(const ldap_entry& entry);
     void copy_new_version(const ldap_entry& entry);
+    bool waits_for_users();
     void complete();
     void fail();
     void hang_up();
@@ -53,8 +54,8 @@ private:
     serial_ptr<ldap_conn> server_;
     // Guids of copied entries, until the copy is complete.
     std::set<std::string, std::less<>> copied_;
-    bool server_has_entries_ = false;
-    unsigned empty_answers_ = 0; // in a row, while the copy has entries
+    bool server_has_users_ = false;
+    unsigned answers_without_users_ = 0; // in a row, while the copy has users
     // The server's last version of each entry of our own location, by guid.
     std::map<std::string, ldap_entry, std::less<>> originals_;
     ldap_replicator_state state_ = ldap_replicator_state::disabled;

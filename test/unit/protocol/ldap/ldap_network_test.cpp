@@ -218,6 +218,7 @@ TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory
     time.pass(60 * ticks_per_second);
     EXPECT_EQ(slave.names("(cn=*)"), "Anna,Ben, jr.,Cleo");
 
+    master.put("_ADMIN_"); // a PBX writes this entry with its first password
     for (int restarts = 0; restarts < 2; ++restarts) {
         master.put("Anna");
         time.pass(10 * ticks_per_second);
@@ -225,10 +226,10 @@ TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory
         master.remove("Anna");
         net.plug_in(server_addr);
         for (int tries = 0; tries < 30; ++tries) {
-            EXPECT_EQ(slave.names("(cn=*)"), "Anna");
+            EXPECT_EQ(slave.names("(cn=A*)"), "Anna");
             time.pass(10 * ticks_per_second);
         }
-        EXPECT_EQ(slave.names("(cn=*)"), "");
+        EXPECT_EQ(slave.names("(cn=A*)"), "");
     }
 }
 
