@@ -91,6 +91,8 @@ void merge_entry(users_context& database, const ldap_entry& entry) {
         merge_user(database, user_entry::read(database, entry));
     for (const std::string& cn : database.users.take_refused())
         database.directory.read_again(cn);
+    for (const std::string& cn : database.handsets.take_claimants())
+        database.directory.read_again(cn);
 }
 
 } // namespace tarv_os

@@ -164,6 +164,7 @@ void handset_table::release_handset(dectuser& user) {
 // Keeps the user's former handset for a while: the entry of its new user may come later.
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
     constexpr uint32_t patience = 2250;
+    claimed_.erase(user.guid);
     if (released_.contains({read->ipei, user.guid}))
         return; // the directory hasn't stored yet that the user has lost this handset
     const std::string before = user.handset ? user.handset->ipei : "";
@@ -190,6 +191,8 @@ void handset_table::give(dectuser& user, std::unique_ptr<dectendpoint> read, uin
         release_handset(user);
         if (handset.is_anonymous())
             handset.cancel_removal();
+        else
+            claimed_[owner_of(handset)->guid] = handset.ipei;
         assign(handset, user);
         changes |= got_user;
     }
@@ -203,7 +206,21 @@ void handset_table::give(dectuser& user, std::unique_ptr<dectendpoint> read, uin
 void handset_table::remove_user(dectuser& user) {
     if (user.handset && !user.handset->ipei.empty())
         drop(*user.handset);
+    claimed_.erase(user.guid);
     database_.users.remove(user);
+}
+
+// A handset that was logged out isn't free: it stays without a user.
+std::vector<std::string> handset_table::take_claimants() {
+    std::vector<std::string> names;
+    std::erase_if(claimed_, [&](const auto& each) {
+        const dectendpoint* const handset = find(each.second);
+        const bool is_free = !handset || handset->is_being_removed();
+        if (is_free)
+            names.emplace_back(database_.users.find(each.first)->address.cn);
+        return is_free;
+    });
+    return names;
 }
 
 // ---- Changes by users and administrators

@@ -35,6 +35,9 @@ public:
     // ---- Changes from the directory
     void replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes);
     void remove_user(dectuser& user);
+    // Returns the names of users whose entries still name a handset that another user has just
+    // lost.
+    std::vector<std::string> take_claimants();
 
     // ---- Changes by users and administrators
     // False if the handset is known already or can't be stored.
@@ -87,6 +90,9 @@ private:
     using released = std::pair<std::string, guid>; // IPEI and former user
     std::set<released, std::less<>, counted_as<"dectusers_update", released>>
         released_; // the user's entry may still name the handset
+    // Handsets that went to another user although their former user's entry still names them: IPEIs
+    // by former user.
+    std::map<guid, std::string> claimed_;
 };
 
 } // namespace tarv_os

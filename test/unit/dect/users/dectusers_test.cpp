@@ -120,6 +120,26 @@ TEST(dectusers, a_released_number_goes_to_a_user_who_was_refused_it) {
     EXPECT_EQ(rig.user("10").address.cn, "Carl");
 }
 
+// Ben's entry is a copy of Anna's.
+TEST(dectusers, a_handset_returns_when_a_copied_entry_no_longer_names_it) {
+    dect_users_rig rig;
+    const auto owner = [&] {
+        run_for(1);
+        const dectendpoint* handset = rig.users().handsets().find(ipei);
+        return handset && handset->get_user() ? handset->get_user()->address.cn.view() : "nobody";
+    };
+    for (const bool is_deleted : {false, true}) {
+        rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
+        rig.put_dect_user("Ben", "20", "ipei=\"000010000001\" subs=\"01\"");
+        EXPECT_EQ(owner(), "Ben");
+        if (is_deleted)
+            rig.delete_entry("Ben");
+        else
+            rig.put_dect_user("Ben", "20", "ipei=\"000010000002\"");
+        EXPECT_EQ(owner(), "Anna");
+    }
+}
+
 // ---- Writing
 
 TEST(dectusers, writes_keep_the_values_of_the_pbx) {
