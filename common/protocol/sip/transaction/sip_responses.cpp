@@ -11,24 +11,40 @@ constexpr const char* supported_in_responses =
 
 // ---- All responses
 
+// Returns the end of the parameter "rport" if it has no value, otherwise `npos`.
+static size_t end_of_open_rport(std::string_view hop) {
+    for (const std::string_view parameter : sip_tokens(hop, ";"))
+        if (str::equal_nocase(parameter, "rport"))
+            return parameter.data() + parameter.size() - hop.data();
+    return hop.npos;
+}
+
 // Adds the source address to the first entry of the Via line (RFC 3261, section 18.2.1, and RFC
-// 3581).
-static std::string via_with_received(std::string_view via, const ip_addr& source, uint16_t port) {
+// 3581). If "rport" isn't the last parameter, scripts expect it back without a value. Only a phone
+// whose port was changed by a NAT gets the value there, because it must learn its new port.
+static std::string via_with_received(std::string_view via, const sip_socket_addr& source,
+                                     bool port_changed) {
     const std::string_view hop = sip_first_token(via, ",");
-    const size_t end = via.find(hop) + hop.size();
+    const size_t start = via.find(hop), end = start + hop.size();
     std::string marked(via.substr(0, end));
-    if (str::equal_nocase(sip_trim(hop.substr(hop.rfind(';') + 1)), "rport"))
-        marked += lib_string("=%u", port);
-    marked += lib_string(";received=%a", source);
+    const size_t rport = end_of_open_rport(hop);
+    if (rport == hop.size() || (rport != hop.npos && port_changed))
+        marked.insert(start + rport, lib_string("=%u", source.port));
+    marked += lib_string(";received=%a", source.addr);
     return marked.append(via.substr(end));
 }
 
+// True if a NAT has changed the source port. That is 0 if a script leaves it out.
+static bool differs_from_via(uint16_t source_port, const SIPMessage& request) {
+    return source_port && source_port != SIP_Via(request).port_or(sip_default_port());
+}
+
 static void sip_copy_via_received(SIPMessage& response, const SIPMessage& request,
-                                  const ip_addr& source, uint16_t port) {
+                                  const sip_socket_addr& source, bool port_changed) {
     const sip_header_values vias = request.headers(sip_header::via);
     for (size_t n = 0; n < vias.size(); ++n)
-        response.add_header(sip_header::via,
-                            n ? std::string(vias[n]) : via_with_received(vias[n], source, port));
+        response.add_header(sip_header::via, n ? std::string(vias[n])
+                                               : via_with_received(vias[n], source, port_changed));
 }
 
 std::unique_ptr<SIPMessage> sip_server_transaction::new_response(unsigned code, size_t length,
@@ -37,7 +53,8 @@ std::unique_ptr<SIPMessage> sip_server_transaction::new_response(unsigned code, 
     auto response = new_message(length);
     response->set_status_line(code, phrase);
     if (what == copying::marked_via || what == copying::marked_via_and_routes)
-        sip_copy_via_received(*response, *request_, source_addr(), source_port());
+        sip_copy_via_received(*response, *request_, {source_addr(), source_port()},
+                              !reliable() && differs_from_via(source_port(), *request_));
     else
         response->copy_header(*request_, sip_header::via);
     sip_copy_headers(*response, *request_,

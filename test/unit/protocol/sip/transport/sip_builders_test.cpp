@@ -319,17 +319,26 @@ TEST(sip_response_builders, of_an_invite) {
 }
 
 TEST_F(sip_builders, the_source_is_added_to_the_first_via) {
-    const std::pair<const char*, const char*> cases[] = {
+    const struct {
+        const char* received;
+        const char* answered;
+        uint16_t source_port = 5060;
+    } cases[] = {
         {"SIP/2.0/UDP h;rport, SIP/2.0/UDP g;rport",
          "SIP/2.0/UDP h;rport=5060;received=10.0.0.9, SIP/2.0/UDP g;rport"},
         {"SIP/2.0/UDP h;rport;branch=1\r\nVia: g",
          "SIP/2.0/UDP h;rport;branch=1;received=10.0.0.9\r\nVia: g"},
+        {"SIP/2.0/UDP 10.0.0.9;rport;branch=1", // a NAT has changed the port
+         "SIP/2.0/UDP 10.0.0.9;rport=40000;branch=1;received=10.0.0.9", 40000},
+        {"SIP/2.0/UDP 10.0.0.9;rport;branch=1", // from a script that leaves out the port
+         "SIP/2.0/UDP 10.0.0.9;rport;branch=1;received=10.0.0.9", 0},
         {"SIP/2.0/UDP h;branch=rport", "SIP/2.0/UDP h;branch=rport;received=10.0.0.9"},
         {",", ";received=10.0.0.9,"},
     };
-    for (const auto& [received, answered] : cases) {
+    for (const auto& [received, answered, source_port] : cases) {
         std::string options = peer_request("OPTIONS", "", "@");
-        wire.receive(options.replace(options.find("Via: @") + 5, 1, received));
+        wire.receive(options.replace(options.find("Via: @") + 5, 1, received),
+                     {sip_wire::peer.addr, source_port});
         owner.tas->xmit_response(200);
         EXPECT_TRUE(str::contains(last_sent(), lib_string("Via: %s\r\nFrom", answered)))
             << received;
