@@ -219,7 +219,7 @@ sip_client* sip_port::find_client_by_contact(const SIPMessage& request,
 }
 
 sip_client* sip_port::find_client_by_address(const sip_new_request& request) const {
-    return endpoints.find_by_sender(request.reply, from_uri_of(request.message));
+    return endpoints.find_by_sender(request.sender, from_uri_of(request.message));
 }
 
 // Phones send these requests without a Contact header (RFC 3261, section 11.1, RFC 3428, RFC 3903).
@@ -245,7 +245,7 @@ sip_client* sip_port::find_client_by_alias(const sip_new_request& request) const
     sip_client* found = nullptr;
     if (!user.empty())
         for (const alias_entry& alias : sip_alias_spellings(user))
-            found = earlier_client(found, endpoints.find_by_alias(request.reply, alias));
+            found = earlier_client(found, endpoints.find_by_alias(request.sender, alias));
     return found;
 }
 

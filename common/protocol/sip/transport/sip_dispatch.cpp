@@ -1,4 +1,5 @@
 // Passes received messages to their transactions, or to the owner of a new one.
+#include "common/protocol/sip/message/sip_header_fields.h"
 #include "common/protocol/sip/message/sip_headers_dialog.h"
 #include "common/protocol/sip/message/sip_headers_routing.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -153,6 +154,12 @@ static sip_socket_addr sent_by(const SIPMessage& request, const sip_socket_addr&
     return ip_addr_is_any(named.addr) && named.port == source.port ? source : named;
 }
 
+// True if the sender expects responses at the port from which it has sent the request (RFC 3581).
+// After a NAT has changed that port, the Via still names the former one.
+static bool expects_source_port(const SIPMessage& request) {
+    return sip_has_flag(sip_first_token(request.header(sip_header::via), ","), "rport");
+}
+
 // Adds our To tag to the request, because all responses copy the To header from there.
 static sip_transaction& open_transaction(sip_transaction_user& owner,
                                          const sip_new_request& request) {
@@ -181,10 +188,14 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
     // Responses never go to an address that the request only claims.
     const sip_socket_addr claimed = sent_by(*message, arrival.source);
     const bool behind_nat = claimed.addr != arrival.source.addr;
+    const sip_socket_addr& sender = behind_nat ? arrival.source : claimed;
+    // The source port is 0 if a script leaves it out.
+    const bool to_source = !reliable() && arrival.source.port && expects_source_port(*message);
     const sip_new_request request{.message = *message,
                                   .method = method,
                                   .source = arrival.source,
-                                  .reply = behind_nat ? arrival.source : claimed,
+                                  .sender = sender,
+                                  .reply = to_source ? arrival.source : sender,
                                   .behind_nat = behind_nat,
                                   .multicast = arrival.multicast(),
                                   .cert_name = arrival.cert_name};

@@ -39,7 +39,8 @@ struct sip_new_request {
     SIPMessage& message;
     sip_method method; // method in the CSeq header: a known one, but not ACK
     sip_socket_addr source;
-    sip_socket_addr reply; // destination of responses
+    sip_socket_addr sender; // the address in the Via, or `source` if the Via names another host
+    sip_socket_addr reply;  // destination of responses
     bool behind_nat = false;
     bool multicast = false;
     text cert_name; // name in the certificate of a TLS peer

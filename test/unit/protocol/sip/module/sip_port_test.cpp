@@ -63,7 +63,7 @@ protected:
         sip_transaction_user* owner = port().find_owner({.message = message,
                                                          .method = SIP_CSeq(message).method,
                                                          .source = sent.from,
-                                                         .reply = sent.from,
+                                                         .sender = sent.from,
                                                          .multicast = sent.multicast});
         for (const sip_signaling& sig_app : port().interfaces)
             if (owner == &sig_app.requests)

@@ -62,15 +62,19 @@ struct callee final : sip_transaction_user {
 
 } // namespace
 
-TEST(sip_dispatch, answers_the_source_at_the_via_port_only_if_the_via_names_the_source) {
+TEST(sip_dispatch, answers_at_the_via_port_only_if_the_via_names_the_source_without_rport) {
     const struct {
         const char* via;
         uint16_t reply_port;
         bool behind_nat;
     } cases[] = {
-        {"10.0.0.9:5062", 5062, false},      {"10.0.0.9", 5060, false},
-        {"192.168.0.1:5062", 40000, true},   {"phone.example:40000", 40000, false},
-        {"phone.example:5062", 40000, true}, {"[2001:db8::9]:40000", 40000, true},
+        {"10.0.0.9:5062", 5062, false},
+        {"10.0.0.9", 5060, false},
+        {"192.168.0.1:5062", 40000, true},
+        {"phone.example:40000", 40000, false},
+        {"phone.example:5062", 40000, true},
+        {"[2001:db8::9]:40000", 40000, true},
+        {"10.0.0.9:5062;rport;branch=z", 40000, false},
     };
     for (const auto& c : cases) {
         sip_wire wire;
