@@ -31,10 +31,14 @@ bool SIP_Privacy::is_private() const {
 
 // ---- Diversion
 
+constexpr size_t diversions_text_limit = 2048; // for all Diversion or History-Info headers together
+
 SIP_Diversion::SIP_Diversion(const SIPMessage& message, size_t n) {
+    const auto diversions =
+        sip_token_list(sip_join_lines(message, row, diversions_text_limit), ",", n + 1);
     std::string name;
-    const std::string_view first = sip_first_token(sip_read_header(message, row, n), ",");
-    address = sip_read_fields(first, {{"reason=", name}});
+    if (n < diversions.size())
+        address = sip_read_fields(diversions[n], {{"reason=", name}});
     reason = sip_diversion_reason_id(name);
 }
 
@@ -47,11 +51,10 @@ std::string SIP_Diversion::encode() const {
 
 // ---- History-Info
 
-constexpr size_t history_text_limit = 2048;
 constexpr size_t most_history_entries = 4;
 
 SIP_History_Info::SIP_History_Info(const SIPMessage& message) {
-    const std::string lines = sip_join_lines(message, row, history_text_limit);
+    const std::string lines = sip_join_lines(message, row, diversions_text_limit);
     for (const std::string& element : sip_token_list(lines, ",", most_history_entries)) {
         entry& added = entries.emplace_back();
         added.address = sip_read_fields(element, {{"index=", added.index}});

@@ -28,6 +28,7 @@ struct SIP_Privacy : sip_text_header<sip_header::privacy> {
 };
 
 struct SIP_Diversion : sip_header_in<sip_header::diversion> {
+    // Reads the n-th diversion of the message. One header may list several.
     explicit SIP_Diversion(const SIPMessage& message, size_t n = 0);
     SIP_Diversion(str::view diverting, sip_diversion_reason why);
     std::string encode() const override;

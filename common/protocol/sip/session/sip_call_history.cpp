@@ -61,8 +61,9 @@ std::vector<diversion_step> read_diversion_steps(const SIPMessage& invite) {
             steps.push_back(diversion_step_of(history.entries.front()));
         return steps;
     }
-    for (size_t n = 0; n < 2 && n < invite.count_header(sip_header::diversion); ++n)
-        steps.push_back(diversion_step_of(SIP_Diversion(invite, n)));
+    for (const size_t n : {0, 1})
+        if (const SIP_Diversion header(invite, n); !header.address.empty())
+            steps.push_back(diversion_step_of(header));
     return steps;
 }
 

@@ -238,6 +238,8 @@ TEST(sip_incoming, diversions_become_a_facility) {
         {"",
          "Diversion: <sip:31@a>;reason=no-answer\r\nDiversion: <sip:bo@a>;reason=unconditional\r\n",
          "2: 31  3, bo 1"},
+        {"", "Diversion: <sip:31@a>;reason=no-answer, <sip:bo@a>;reason=unconditional\r\n",
+         "2: 31  3, bo 1"},
         {"",
          "Diversion: <sip:9@a>\r\nHistory-Info: <sip:31@a?Reason=SIP%3Bcause%3D302>;index=1,"
          "<sip:32@a>;index=1.1,<sip:33@a?Reason=SIP%3Bcause%3D480>;index=1.1.1\r\n",
