@@ -103,11 +103,18 @@ void registrar::refresh(pbx_registration& registration, pbx_user& user,
 }
 
 // Releases the endpoint's calls first: a stack forgets the calls of an endpoint that it
-// unregisters, and the phone would go on ringing or talking.
-void registrar::turn_away(pbx_registration& registration) {
-    if (const context_t reference = registration.setup_reference())
-        registration.user().release_calls(reference);
+// unregisters, and the phone would go on ringing or talking. Releases subscriptions last: SIP
+// notifies the phone of their end only if they still exist when the phone is unregistered.
+void registrar::turn_away(pbx_registration& registration, const std::function<void()>& unregister) {
+    using enum pbx_user::phone_calls;
+    pbx_user& user = registration.user();
+    const context_t reference = registration.setup_reference();
+    if (reference)
+        user.release_calls(reference, all_others);
     remove(registration);
+    unregister();
+    if (reference)
+        user.release_calls(reference, subscriptions);
 }
 
 void registrar::call_began(context_t reference) {
@@ -124,8 +131,9 @@ void registrar::call_ended(context_t reference) {
 // ask all of them to register again. This endpoint will then be refused.
 void registrar::release(pbx_registration& registration) {
     const registered_endpoint& endpoint = registration.endpoint();
-    turn_away(registration);
-    verify(registration, !at_address_.contains({endpoint.addr, endpoint.port}));
+    turn_away(registration, [&] {
+        verify(registration, !at_address_.contains({endpoint.addr, endpoint.port}));
+    });
 }
 
 void registrar::release(pbx_user& user) {

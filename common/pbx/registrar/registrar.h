@@ -75,7 +75,7 @@ private:
     void file(pbx_registration& registration);
     void unfile(pbx_registration& registration);
     void release(pbx_registration& registration);
-    void turn_away(pbx_registration& registration);
+    void turn_away(pbx_registration& registration, const std::function<void()>& unregister);
     void close_signalings(const pbx_user& user, const std::function<bool(user_signaling&)>& which);
 
     pbx_api& pbx_;

@@ -107,10 +107,11 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
         return confirm(e, interface, *known);
     }
     if (!admitted) {
-        if (known)
-            turn_away(*known);
-        return interface.send_ras(ras_event_registration_reject{
-            .context = e.context, .addr = found.elsewhere, .verify = e.verify});
+        const auto reject = [&] {
+            interface.send_ras(ras_event_registration_reject{
+                .context = e.context, .addr = found.elsewhere, .verify = e.verify});
+        };
+        return known ? turn_away(*known, reject) : reject();
     }
     admit(e, interface, found, known, authenticated);
 }

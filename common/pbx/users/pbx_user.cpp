@@ -20,6 +20,7 @@
 #include "common/pbx/users/user_templates.h"
 #include "common/pbx/users/user_watchers.h"
 #include "common/pbx/watch/user_completions.h"
+#include "common/voip/fty_event.h"
 
 namespace tarv_os {
 
@@ -215,9 +216,16 @@ void pbx_user::release(with_registrations what) {
         pbx_.registrations().release(*this);
 }
 
-void pbx_user::release_calls(context_t registration) {
+static bool is_subscription(const pbx_connector_api& leg) {
+    return std::ranges::any_of(leg.setup().facilities, [](const event& facility) {
+        return facility.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>();
+    });
+}
+
+void pbx_user::release_calls(context_t registration, phone_calls which) {
     calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
-        if (leg.owner().registration() == registration && !leg.state().is_parked())
+        if (leg.owner().registration() == registration && !leg.state().is_parked() &&
+            is_subscription(leg) == (which == phone_calls::subscriptions))
             leg.release();
     });
 }

@@ -107,8 +107,9 @@ public:
     void state_changed(); // call this when the user's registrations, calls or chats have changed
 
     enum class with_registrations : bool { no, yes };
-    void release(with_registrations what);      // releases the user's calls
-    void release_calls(context_t registration); // only those of this phone
+    void release(with_registrations what); // releases the user's calls
+    enum class phone_calls : bool { all_others, subscriptions };
+    void release_calls(context_t registration, phone_calls which); // only those of this phone
     bool talks_at(context_t registration) const;
     // Called by the user_table; returns the keys for which other users wait.
     user_table::key_list end();

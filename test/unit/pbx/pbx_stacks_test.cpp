@@ -95,6 +95,30 @@ TEST_F(pbx_stacks, a_new_password_unregisters_phones_with_the_old_one) {
     EXPECT_EQ(phones_of_anna(), 1u);
 }
 
+// The phone then subscribes again, perhaps at another PBX.
+TEST_F(pbx_stacks, an_unregistered_phone_is_notified_that_its_lamps_have_gone_dark) {
+    add_phone("bob", "20");
+    put_anna("add", "pwd='old'");
+    for (voip_provider* stack : {&a.provider(), &provider_in(*sip_of_phones)}) {
+        put_anna("modify", "pwd='old'");
+        h323_line phone(*stack, account(*stack, "anna", "old"));
+        phone.listen();
+        run_for(3 * ticks_per_second);
+        const auto entity = phone.sig().create_facility_entity(phone, 0, 0, "FTY", false);
+        app_call& lamp =
+            phone.dial({.cdpn = party_number::from_text("20"),
+                        .sending_complete = true,
+                        .facilities = {{entity->encode(fty_event_dialog_info_subscribe{})}}},
+                       with_channel::no);
+        run_for(ticks_per_second);
+        EXPECT_TRUE(str::contains(lamp.received(), "SIG_CONN"));
+        put_anna("modify", "pwd='new'");
+        run_for(ticks_per_second);
+        EXPECT_EQ(lamp.received_until_release(), "SIG_REL");
+        phone.close();
+    }
+}
+
 TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
     put_anna("add", "");
     for (const char* contact : {"192.0.2.66", "198.51.100.1", "[::1]"}) {
