@@ -2,12 +2,19 @@
 
 namespace tarv_os {
 
+// Two mirrors that start without a clock count from 1970, and may name the same second. If both
+// then deactivated, neither would ever become active again.
+static bool was_activated_last(const mirror_side& own, const mirror_side& other) {
+    return own.active_since == other.active_since ? own.serial_number > other.serial_number
+                                                  : own.active_since > other.active_since;
+}
+
 mirror_step decide(const mirror_side& own, const mirror_side& other) {
     const bool active = own.state == mirror_state::active;
     // If both are active, the one that was activated last stays active.
     if (other.state == mirror_state::active)
-        return active && own.active_since > other.active_since ? mirror_step::none
-                                                               : mirror_step::deactivate;
+        return active && was_activated_last(own, other) ? mirror_step::none
+                                                        : mirror_step::deactivate;
     if (active)
         return mirror_step::try_to_activate;
 

@@ -17,7 +17,8 @@ TEST(mirror_decision, leaves_one_active) {
     } rows[] = {
         {{active, 2000, "1"}, {active, 1000, "2"}, step::none},
         {{active, 1000, "2"}, {active, 2000, "1"}, step::deactivate},
-        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // both mirrors deactivate
+        {{active, 1000, "2"}, {active, 1000, "1"}, step::none},
+        {{active, 1000, "1"}, {active, 1000, "2"}, step::deactivate},
         {{active, 1000, "1"}, {inactive, 2000, "2"}, step::try_to_activate},
         {{inactive, 0, "2"}, {active, 1000, "1"}, step::deactivate},
         {{inactive, 1000, "1"}, {inactive, 0, "2"}, step::try_to_activate},
