@@ -180,6 +180,10 @@ void peer_systems::active_changed() {
     if (standby_active())
         return start_slave();
     slave_started_ = false;
+    // The master's clients subscribe again, now at the active PBX. Here they would see no calls.
+    if (const pbx_registration* at_master = slave_->registration())
+        at_master->user().release_calls(at_master->setup_reference(),
+                                        pbx_user::phone_calls::subscriptions);
     slave_->send(ras_event_stop{});
     slave_->remove_registration();
     state_changed_();

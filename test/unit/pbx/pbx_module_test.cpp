@@ -9,6 +9,7 @@
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/user_table.h"
 #include "common/protocol/kerberos/kerberos_event.h"
+#include "common/voip/fty_event.h"
 #include "test/unit/rig/pbx_rig.h"
 
 #include <gtest/gtest.h>
@@ -210,10 +211,19 @@ TEST(pbx_peers, a_standby_serves_only_while_the_active_pbx_is_down) {
     to_active.send_bound(ras_event_registration_down{});
     EXPECT_TRUE(standby.add_phone("anna", "10").reference);
     EXPECT_EQ(to_master.received(), "RAS_START");
+    to_master.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 1)});
+    serial_queue_run();
+    const fake_call_ptr lamp_at_master = to_master.offer(
+        {.cdpn = party_number::from_text("10"),
+         .sending_complete = true,
+         .facilities = event_to_packet(event_list(fty_event_dialog_info_subscribe{}))});
+    ASSERT_TRUE(lamp_at_master);
+    EXPECT_FALSE(lamp_at_master->is_over());
 
     std::ignore = standby.stack().gatekeeper.received();
     to_active.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 2)});
     serial_queue_run();
+    EXPECT_TRUE(lamp_at_master->is_over()) << "the active PBX now has Anna's calls";
     EXPECT_EQ(to_master.received(), "RAS_STOP");
     EXPECT_EQ(standby.stack().gatekeeper.received(), "RAS_REGISTRATION_VERIFY");
     EXPECT_FALSE(standby.register_phone("anna").reference);
