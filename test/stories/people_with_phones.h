@@ -280,12 +280,8 @@ protected:
         waits(200);
         if (!mine.over || !mine_too.over)
             wrong("who joined two isn't released", who.name);
-        const a_talk::side &left = one.peer_of(who), &right = other.peer_of(who);
-        talks_.push_back({left, right, true});
-        if (who.is_outside) { // they see each other's number as an outside one
-            secret_.has_other_number(*left.who, right.call);
-            secret_.has_other_number(*right.who, left.call);
-        }
+        talks_.push_back({one.peer_of(who), other.peer_of(who), true});
+        talks_.back().loops = one.loops + other.loops + (who.is_outside ? 1 : 0);
     }
     void transfers_to(phone_user& who, a_talk& active, phone_user& dialled) {
         phone_user& target = reached(dialled);
@@ -297,6 +293,7 @@ protected:
         tell(lib_string("%s sends %s to %s", who.name, sent.peer_of(who).who->name, target.name));
         who.phone->transfer(*sent.of(who).call, number_at(who, dialled).c_str());
         talks_.push_back({sent.peer_of(who), {&target, &rings_at(target)}});
+        talks_.back().loops = sent.loops;
         senders_[sent.peer_of(who).call] = sent.of(who);
         waits(200);
         if (target.is_room)

@@ -164,6 +164,7 @@ private:
         tell(lib_string("%s sends %s to somebody outside", who.name, sent.peer_of(who).who->name));
         who.phone->transfer(*sent.of(who).call, "778");
         talks_.push_back({sent.peer_of(who), {&who, &rings_at(who)}});
+        talks_.back().loops = sent.loops;
         senders_[sent.peer_of(who).call] = sent.of(who);
         secret_.has_other_number(who, sent.peer_of(who).call);
         run_for(200);
