@@ -92,7 +92,8 @@ session_modification::result session_modification::read_offer() {
 }
 
 session_modification::result session_modification::handle_request_for_offer() {
-    if (call_.exchange.is_idle() && call_.app_media.has_closed_media()) {
+    if (call_.exchange.is_idle() && call_.app_media.has_closed_media() &&
+        !call_.media.app().empty()) {
         call_.media.renew_offer_direction();
         return result::no_change;
     }

@@ -320,6 +320,20 @@ TEST(sip_media, after_a_transfer_the_next_answer_tells_whether_the_peer_still_ho
     }
 }
 
+// An H.323 phone has closed its media to hold the call. The peer refuses our request for an offer,
+// because it requests one itself.
+TEST(sip_media, during_a_hold_an_offerless_invite_gets_silence_even_after_glare) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_media(
+        {.channels = channels{.type = channels_type::remote}.encode(), .command = select});
+    rig.respond("INVITE", 491);
+    rig.request("INVITE");
+    app.send_media({.command = close});
+    EXPECT_EQ(rig.sent(), "INVITE ACK 200");
+    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 9 RTP/AVP 8 13");
+}
+
 TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
     for (const bool is_retrieved : {true, false}) {
         SCOPED_TRACE(is_retrieved ? "the call layer is asked for it" : "it was refused with keys");
