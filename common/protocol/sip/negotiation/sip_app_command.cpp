@@ -140,7 +140,7 @@ bool sip_app_command::relay_switches_to_fax() const {
 
 bool sip_app_command::confirms_crossed_offer() const {
     return offer_has_crossed_ && channels_first_coder(new_.record) && !app_.empty() &&
-           !new_.differ_from(app_.record);
+           !new_.differ_from(channels_without_closed_audio(app_.record));
 }
 
 bool sip_app_command::relay_keeps_codec() const {

@@ -596,6 +596,23 @@ TEST(sip_media, crossing_offers_of_opus_answer_each_other) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4002 RTP/AVP 96");
 }
 
+// The other phone has closed its plain RTP. If that counted as a change, each leg would ask its
+// phone for another offer, and these would cross again, without end.
+TEST(sip_media, after_crossing_offers_a_closed_stream_is_no_change) {
+    const std::string secure = " RTP/SAVP 8;" + crypto_line;
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming(offering("m=audio 6000" + secure),
+                                         sdp_media("m=audio 4002" + secure, select));
+    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;m=audio 6002" + secure, 2));
+    const call_media offer = sdp_media("m=audio 0 RTP/AVP 8;m=audio 4002" + secure, proposal);
+    app.send_media(offer);
+    rig.request("ACK");
+    EXPECT_EQ(rig.sent(), "200");
+    const channels running = channels_without_closed_audio(channels::decode(offer.channels));
+    app.send_media({.channels = running.encode(), .command = select});
+    EXPECT_EQ(rig.sent(), "");
+}
+
 // Audio can't be the answer to an offer of fax: such an answer would close all streams.
 TEST(sip_media, crossing_offers_of_fax_and_audio_are_separate_changes) {
     const char *const fax = "m=image 6002 udptl t38", *const audio = "m=audio 6002 RTP/AVP 8";
