@@ -173,6 +173,8 @@ size_t get_utf8(std::string_view text, char32_t& character);
 char32_t utf8_next(std::string_view& text);
 
 std::string latin1_to_utf8(view text, size_t limit = no_limit);
+// Returns UTF-8 as it is, and converts any other text from Latin-1.
+std::string as_utf8(view text);
 std::u16string latin1_to_ucs2(view text, size_t limit = no_limit);
 std::string ucs2_to_utf8(std::u16string_view units, size_t limit = no_limit);
 size_t n_ucs2_to_utf8(const char16_t* units, size_t count, char* out, size_t room);

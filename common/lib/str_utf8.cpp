@@ -91,6 +91,10 @@ std::string latin1_to_utf8(view text, size_t limit) {
     return utf8;
 }
 
+std::string as_utf8(view text) {
+    return is_utf8(text) ? std::string(text) : latin1_to_utf8(text);
+}
+
 std::u16string latin1_to_ucs2(view text, size_t limit) {
     std::u16string units;
     for (const char c : up_to_zero(text).substr(0, limit))

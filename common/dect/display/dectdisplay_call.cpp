@@ -108,7 +108,7 @@ std::string dectdisplay_call::first_line(const slot& of) const {
     std::string line = of.shown.substr(1);
     line.resize(std::max<size_t>(line.size(), display_.columns), ' ');
     line.resize(std::min(line.find('\r'), line.size()));
-    return str::is_utf8(line) ? line : str::latin1_to_utf8(line);
+    return str::as_utf8(line);
 }
 
 octets dectdisplay_call::echo_key(unsigned call, uint8_t key) {

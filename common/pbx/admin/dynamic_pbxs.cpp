@@ -138,8 +138,7 @@ void xml_dynamic_pbxs(packet& out, pbx_api& parent) {
         const command_words cut = lib_tokenize(each.options.data(), max_option_words);
         const auto option = [&](const char* name, const char* absent) {
             const char* found = str::args_value(cut.words, name);
-            const std::string value = found ? str::url_decode(found) : absent;
-            return str::is_utf8(value) ? value : str::latin1_to_utf8(value);
+            return found ? str::as_utf8(str::url_decode(found)) : absent;
         };
         const auto info = the_vars->read(each.instance.c_str(), "INFO");
         append_xml(out, "dyn", [&](xml_body_node dyn) {

@@ -28,11 +28,6 @@ void pbx_upload::log(const char* fault) const {
 
 namespace {
 
-// Some programs save Latin-1, others UTF-8 without a byte-order mark.
-std::string as_utf8(std::string_view text) {
-    return str::is_utf8(text) ? std::string(text) : str::latin1_to_utf8(text);
-}
-
 class xml_upload final : public pbx_upload {
 public:
     MEM_CLASS(xml_upload, "pbx_upload")
@@ -41,7 +36,7 @@ public:
     bool read_objects(std::string_view piece, bool last) override {
         objects_.append(piece);
         while (const auto text = objects_.next()) {
-            const stored_xml object(as_utf8(*text));
+            const stored_xml object(str::as_utf8(*text));
             if (!object)
                 return false;
             log(import_object(pbx_, object.root()));
@@ -110,7 +105,7 @@ void table_upload::read_row(std::string_view row) {
         row.remove_prefix(byte_order_mark.size());
     if (row.empty())
         return;
-    if (const auto update = rows_.read(as_utf8(row)))
+    if (const auto update = rows_.read(str::as_utf8(row)))
         log(object_modify(pbx_, &requester_, *update));
 }
 

@@ -36,7 +36,7 @@ std::optional<dav_path> dav_path::of_uri(std::string_view uri) {
     if (path.size() > max_dav_path || std::ranges::any_of(path, str::is_control) ||
         has_dot_segment(path))
         return {};
-    return dav_path{str::is_utf8(path) ? path : str::latin1_to_utf8(path)};
+    return dav_path{str::as_utf8(path)};
 }
 
 std::optional<dav_path> dav_path::of_destination(std::string_view text) {
