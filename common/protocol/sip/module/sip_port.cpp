@@ -208,14 +208,19 @@ static std::string asserted_user(const SIPMessage& request) {
 sip_client* sip_port::find_client_by_contact(const SIPMessage& request,
                                              const ip_addr& source) const {
     const std::string contact(sip_get_uri_with_params(SIP_Contact(request).address));
+    sip_client* const any = endpoints.find_by_contact(contact, source);
+    if (!any)
+        return nullptr;
     const std::string from = SIP_URI(from_uri_of(request)).user;
     if (SIP_CSeq(request).method == sip_method::register_)
         return endpoints.find_by_contact(contact, source, from);
-    sip_client* found = nullptr;
-    for (const std::string& user : {asserted_user(request), from})
-        if (!found && !user.empty())
-            found = endpoints.find_by_contact(contact, source, user);
-    return found ? found : endpoints.find_by_contact(contact, source);
+    for (const std::string& user : {asserted_user(request), from}) {
+        sip_client* const own =
+            user.empty() ? nullptr : endpoints.find_by_contact(contact, source, user);
+        if (own)
+            return own;
+    }
+    return any;
 }
 
 sip_client* sip_port::find_client_by_address(const sip_new_request& request) const {

@@ -61,6 +61,8 @@ std::vector<diversion_step> read_diversion_steps(const SIPMessage& invite) {
             steps.push_back(diversion_step_of(history.entries.front()));
         return steps;
     }
+    if (!invite.has_header(sip_header::diversion))
+        return steps;
     for (const size_t n : {0, 1})
         if (const SIP_Diversion header(invite, n); !header.address.empty())
             steps.push_back(diversion_step_of(header));
