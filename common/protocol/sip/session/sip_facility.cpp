@@ -317,8 +317,9 @@ void call_services::on_remote_control(fty_event_tarvelonics_remote_control& comm
     if (command.control == remote_control::connect && can_connect) {
         if (call_.peer_allows.talk)
             send_notify({.event = sip_event_package::talk});
-        else
-            call_.talk_awaits_ringing = call_.state() == sip_call_state::waiting;
+        else // the setup's own request is part of the INVITE, which isn't sent yet
+            call_.talk_awaits_ringing =
+                call_.state() == sip_call_state::waiting && call_.invites.sent();
     }
     if (command.control == remote_control::three_party_on && call_.peer_allows.conference)
         send_notify({.event = sip_event_package::conference});

@@ -840,6 +840,15 @@ TEST(sip_facility, a_phone_that_a_program_answers_too_early_is_told_when_it_ring
             EXPECT_EQ(rig.sent(), sent);
         }
     }
+
+    // If a program has placed the call, only the INVITE asks the phone to answer.
+    sip_gateway_rig rig;
+    rig.dial({.cdpn = party_number::from_text("100"),
+              .facilities = {{event_to_packet(fty_event_tarvelonics_remote_control{})}},
+              .media = app_media(channels_command::proposal)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+    rig.respond("INVITE", 180, {"Allow-Events: talk\r\n"});
+    EXPECT_EQ(rig.sent(), "");
 }
 
 // The peer's offer ends the old hold. Otherwise each new hold would count as a repetition of it,
