@@ -7,7 +7,6 @@
 namespace tarv_os {
 
 constexpr int32_t longest_rto = 150;
-constexpr int32_t least_variation = 16; // after a retransmission, in quarters of a tick
 constexpr int32_t longest_retransmission_wait = 1000;
 constexpr int most_retransmissions = 4;
 constexpr int32_t longest_persist_wait = 3000;
@@ -54,14 +53,6 @@ bool tcp_sender::acknowledge(tcp_seq ack) {
         link_.has_room();
 
     if (state_ == state::retransmitting) {
-        // Keeps the longer timeout until the next measurement (RFC 1122, section 4.2.3.1).
-        // Otherwise a round trip longer than the first timeout would never be measured. After that
-        // the timeout needs a margin, even if all round trips take the same time. While more
-        // segments are unacknowledged, they may be lost, too, and each waits for its own timeout.
-        if (!flight()) {
-            rto_ = std::min(rto_ << timeouts_, longest_rto);
-            rttvar_ = std::max(rttvar_, least_variation);
-        }
         timeouts_ = 0;
         state_ = state::send_with_timer;
     }

@@ -115,30 +115,6 @@ TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
     }
 }
 
-TEST_F(ip_transport, a_slow_line_needs_few_retransmissions) {
-    socket_end own(ip4(), socket_type::stream);
-    connect(own);
-    for (const uint32_t number : {1002, 1003, 1004, 1005}) {
-        own.send(socket_event_send{packet("!")});
-        run_for(30); // longer than the first timeout
-        ack(number);
-    }
-    EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 1, . seq 1001 ack 5001 len 1, "
-                          ". seq 1002 ack 5001 len 1, . seq 1003 ack 5001 len 1, "
-                          ". seq 1004 ack 5001 len 1");
-}
-
-TEST_F(ip_transport, lost_segments_follow_each_other_without_growing_delay) {
-    socket_end own(ip4(), socket_type::stream);
-    connect(own);
-    own.send(socket_event_send{packet(std::string(2000, 'x'))});
-    run_for(25);
-    ack(2461);
-    run_for(25);
-    EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 1460, . seq 2461 ack 5001 len 540, "
-                          ". seq 1001 ack 5001 len 1460, . seq 2461 ack 5001 len 540");
-}
-
 TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
     socket_end own(ip4(), socket_type::stream);
     connect(own, 0);
