@@ -204,7 +204,7 @@ struct sig_event_conn_ack {
     static constexpr event_type type{0x50e, "SIG_CONN_ACK"};
 };
 
-struct sig_event_disc {
+struct sig_event_disc { // a party has hung up, but tones may still be heard
     static constexpr event_type type{0x50f, "SIG_DISC"};
     cause_ie cause;
     bool in_band_info = false;
@@ -216,7 +216,7 @@ struct sig_event_disc {
     void trace(trace_text& out) const;
 };
 
-struct sig_event_rel {
+struct sig_event_rel { // ends a call; the last one always comes from the stack
     static constexpr event_type type{0x510, "SIG_REL"};
     cause_ie cause;
     bool transfer = false; // the release ends a call transfer
