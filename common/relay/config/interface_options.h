@@ -1,6 +1,6 @@
 // The options of interface lines, in one table. Writers, forms and XML name the options that they
 // use, in their own order: interface_writer.cpp must name each option, or saving a form removes it
-// from the line.
+// from the line. admin/interface_xml.cpp names those that the interface's page shows.
 #pragma once
 
 #include "common/relay/config/interface_settings.h"

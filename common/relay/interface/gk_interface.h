@@ -18,6 +18,7 @@ struct leg_interface {
     bool scn = false;         // the interface is a port of the device
     bool gk = false;          // peers register at the interface
     bool private_net = false; // the peer has a private address
+    // The first three matter for calls from the interface, the last for calls to it.
     bool early_connect = false, generate_time = false, setup_ack = false, set_time = false;
 };
 
