@@ -304,7 +304,7 @@ void on_deadline(relay_entity& call, const p_timer& timer) {
         call.attempt.redirect_deadline.reset(); // a later refusal mustn't release the call again
         if (!call.progress.is(relay_call_state::connected))
             call.outgoing.send(sig_event_rel{});
-    } else if (awaits_join(call)) {
+    } else if (&timer == call.transfer.join_deadline.get() && awaits_join(call)) {
         finish_join(call);
     }
 }
