@@ -104,7 +104,10 @@ script_element test_engine::advance() {
                 fail("XML read error");
             }
             report_.step(step_);
-            return step_;
+            if (strcmp(step_.name(), "inc"))
+                return step_;
+            include(step_);
+            continue;
         }
         files_.pop_back();
         if (!files_.empty())
@@ -126,11 +129,7 @@ void test_engine::include(const script_element& step) {
 }
 
 script_element test_engine::next_step_of(const char* object) {
-    script_element step = advance();
-    while (!strcmp(step.name(), "inc")) {
-        include(step);
-        step = advance();
-    }
+    const script_element step = advance();
     const char* named = step.attribute("obj");
     check_taken_ = !strcmp(step.name(), "chk") && named && !strcmp(named, object);
     return check_taken_ ? step : script_element();
@@ -146,8 +145,6 @@ void test_engine::run() {
         const std::string_view kind = step.name();
         if (kind == "exe")
             execute(step);
-        else if (kind == "inc")
-            include(step);
         else {
             debug::printf("exe expected, ev=%s, obj=%s.", kind, str::view(step.attribute("obj")));
             if (kind == "chk") {
