@@ -2,7 +2,7 @@
 // steps that follow.
 #pragma once
 
-#include "test/script_text.h"
+#include "test/script_file.h"
 #include "test/test_report.h"
 
 #include <queue>
