@@ -34,7 +34,7 @@ constexpr size_t no_limit = std::string_view::npos;
 // decimal. `end` receives the position after the number. Without a number, it and the result are 0.
 int32_t to_int(view text, int base = 0, size_t* end = nullptr);
 uint32_t to_unsigned(view text, int base = 0, size_t* end = nullptr); // a '-' wraps around
-std::optional<uint32_t> to_decimal(view text); // decimal; none without a digit
+std::optional<uint32_t> to_decimal(view text); // none if the text doesn't begin with a number
 
 // ---- Letters
 
