@@ -207,21 +207,14 @@ route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_part
 
 // ---- Digits
 
-bool call_attempt::wants_more_digits() const {
-    const sig_event_setup& setup = routed_.setup;
-    if (setup.sending_complete || !caller().user())
-        return false;
-    return (setup.cdpn.digits().empty() && !setup.dest_email) ||
-           dialled_by(*caller().user(), setup.cdpn, setup.dest_email).result ==
-               pbx_destination::outcome::incomplete;
-}
-
 void call_attempt::collect_digits() {
     pbx_user* user = caller().user();
     if (!user)
         return caller().release();
     digits_ = digits::collected_here;
     const pbx_destination wanted = dialled_by(*user, routed_.setup.cdpn, routed_.setup.dest_email);
+    const bool may_become_longer =
+        !routed_.setup.sending_complete && wanted.result == pbx_destination::outcome::incomplete;
     dialled_ = dialled_number(*user, {routed_.setup.cdpn, routed_.setup.dest_email});
 
     const route_result result = dial(*user);
@@ -233,7 +226,7 @@ void call_attempt::collect_digits() {
             wanted || dialled_.digit_count() || filter_at(caller(), *user).empty();
         if (object && called_ == object && object->kind() == user_kind::gateway && can_check)
             digits_ = digits::passed_on;
-    } else if (result.cause.is(cause_invalid_number) && leg() && wants_more_digits()) {
+    } else if (may_become_longer && result.cause.is(cause_invalid_number) && leg()) {
         incomplete_timer_.start(pbx_.settings().incomplete);
         if (!caller().state().has_seen(call_message::r_setup_ack))
             caller().xmit(sig_event_setup_ack{});

@@ -109,7 +109,6 @@ private:
     routed_setup with(std::vector<event> more_facilities) const;
     route_result call_user(pbx_user& user, std::vector<event> more_facilities, branch on);
     void wait_for_network();
-    bool wants_more_digits() const;
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;
     void on_no_reply();
