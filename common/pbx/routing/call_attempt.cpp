@@ -231,7 +231,6 @@ void call_attempt::collect_digits() {
         if (!caller().state().has_seen(call_message::r_setup_ack))
             caller().xmit(sig_event_setup_ack{});
     } else {
-        digits_ = digits::complete;
         incomplete_timer_.stop_if_pending();
         caller().release(result.cause);
     }
@@ -270,9 +269,10 @@ void call_attempt::on_incomplete() {
         return;
     // At this PBX the digits are only the beginning of a number, but at the master PBX they may be
     // a complete number.
-    if (pbx_.peers().registered_master() && !std::exchange(routed_.setup.sending_complete, true))
+    if (pbx_.peers().registered_master()) {
+        routed_.setup.sending_complete = true;
         return collect_digits();
-    digits_ = digits::complete;
+    }
     if (!caller().intercepts().divert_request(divert_reason::incomplete))
         caller().release(cause_ie::of(cause_invalid_number));
 }
