@@ -87,7 +87,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     if (!result) {
         std::tie(called_, picked_from_, delayed_forks_, found_busy_, asked_network_) =
             std::move(former_target);
-        if (has_lost_a_leg && !before.empty())
+        if (!before.empty())
             release_if_alone(caller(), result.cause); // the former phones have stopped ringing
         return result;
     }

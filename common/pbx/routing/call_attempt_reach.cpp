@@ -108,7 +108,7 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
         return reach_other_pbx(object, *through, std::move(routed));
     }
     if (const auto taken = offer_to_object(object, routed)) {
-        if (*taken && on == branch::main)
+        if (on == branch::main)
             called_ = object.ref();
         return *taken;
     }
