@@ -56,10 +56,8 @@ void party_found(pbx_connector_api& leg) {
 
 static void link_legs(pbx_connector_api& a, pbx_connector_api& b) {
     for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
-        pbx_connector_api* const former = leg->links().peer();
-        if (former != other)
-            leg->marks().left_on_hold = former_hold::none; // the held party leaves
-        if (former && former != other) {
+        leg->marks().left_on_hold = former_hold::none; // the held party leaves
+        if (pbx_connector_api* former = leg->links().peer()) {
             end_hold(*former);
             if (leg->marks().last_request == hold_request::retrieve)
                 leg->marks().last_request = hold_request::none;
@@ -89,7 +87,7 @@ void make_peers(pbx_connector_api& a, pbx_connector_api& b) {
     pbx_connector_api* const formers[] = {a.links().peer(), b.links().peer()};
     link_legs(a, b);
     for (pbx_connector_api* former : formers)
-        if (former && former != &a && former != &b)
+        if (former)
             former->release(cause_ie::of(cause_answered_elsewhere));
 }
 
