@@ -251,7 +251,7 @@ void called_leg_ends(pbx_connector_api& leg, pbx_connector_api& caller, sig_even
     if (caller.released())
         return;
     call_attempt* attempt = call_attempt::of(caller);
-    if ((attempt && attempt->continue_after_failure(leg, release.cause)) || still_rings(caller)) {
+    if (attempt && attempt->continue_after_failure(leg, release.cause)) {
         // A mobile that rings after a delay needn't wait if no other phone rings.
         const std::vector<pbx_connector_api*> left = caller.links().called_legs();
         if (!left.empty() && std::ranges::all_of(left, &pbx_connector_api::is_delayed))
