@@ -105,6 +105,16 @@ TEST(pbx_call, a_phone_calls_as_its_user_and_a_gateway_may_name_others) {
 
 // Tests which facilities reach Bob's phone, in the setup and during the call. A phone can only name
 // itself as the party in them, while a trunk line may name others.
+TEST(pbx_call, a_withheld_number_stays_withheld_when_it_changes) {
+    office rig;
+    rig.connect(rig.anna, "20", rig.bob);
+    const fake_call_ptr anna = rig.anna.dial("30", "R");
+    rig.carol.call()->answer();
+    rig.put_user("anna", "11");
+    EXPECT_FALSE(rig.leg_of("bob").parties().remote.number.is_restricted());
+    EXPECT_TRUE(rig.leg_of("carol").parties().remote.number.is_restricted());
+}
+
 TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
     const fty_party boss(party_number::from_text("1"), ucs2_text(u"boss"));
     const struct {
@@ -257,6 +267,11 @@ TEST(pbx_call, digits_are_collected_until_they_match_or_time_out) {
     const fake_call_ptr out = dial_slowly(rig.anna, "", "20");
     EXPECT_EQ(out->received(), "SIG_SETUP_ACK");
     EXPECT_TRUE(rig.bob.call()->setup().sending_complete);
+    EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "20");
+
+    const fake_call_ptr decided = dial_slowly(rig.anna, "", "2");
+    decided->send(sig_event_info{.sending_complete = true});
+    EXPECT_EQ(decided->cause(), cause_invalid_number);
 
     const fake_call_ptr hesitant = dial_slowly(rig.anna, "", "2");
     rig.wait(3);
@@ -272,8 +287,10 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
     const pbx_phone line = rig.add_gateway();
     rig.put_user("anna", "10", {"<user filter='local'/>"});
 
-    dial_slowly(rig.anna, "0", "55");
-    EXPECT_EQ(line.call()->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_INFO SIG_INFO");
+    const fake_call_ptr out = dial_slowly(rig.anna, "0", "55"), at_line = line.call();
+    EXPECT_EQ(at_line->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_INFO SIG_INFO");
+    out->send(sig_event_info{.keypad = octets(byte_view("0"))});
+    EXPECT_TRUE(at_line->last<sig_event_info>().keypad.empty());
     for (const char* gateway : {"0", "line"}) {
         EXPECT_EQ(dial_slowly(rig.anna, gateway, "05")->cause(), cause_outgoing_calls_barred);
         EXPECT_EQ(line.call()->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_REL") << gateway;
@@ -291,6 +308,7 @@ TEST(pbx_call, a_line_gets_no_name_that_could_be_a_barred_number) {
     const pbx_phone line = rig.add_gateway();
     rig.put_user("anna", "10", {"<user filter='local'/>"});
     for (const auto& [name, passes] : {std::pair("0555", false),
+                                       {"+4900", false},
                                        {"sip:0555;user=phone@firm.example", false},
                                        {"0555:secret@firm.example", false},
                                        {"sip:eva@firm.example", true},

@@ -175,6 +175,24 @@ TEST(pbx_diversion, the_caller_is_released_if_an_observer_ends_all_ringing_calls
     EXPECT_TRUE(anna->is_over());
 }
 
+TEST(pbx_diversion, a_call_rings_on_as_before_if_it_cannot_be_redirected) {
+    office rig;
+    const pbx_phone dora = rig.add_phone("dora", "40");
+    rig.put_user("eva", "50"); // has no phone
+    rig.put_user("bob", "20",
+                 {"<user cfnr='8'/>", "<cd type='cfnr'><ep e164='40'/></cd>",
+                  "<fork e164='30' delay='4'/>"});
+    rig.ring(rig.anna, "20", rig.bob);
+    EXPECT_FALSE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("50"),
+                          facility_list(fty_event_diverting_leg2{.counter = 1})));
+    rig.wait(4);
+    const fake_call_ptr fork = rig.carol.call();
+    ASSERT_TRUE(fork);
+    EXPECT_EQ(fork->received(), "SIG_SETUP(FTY_NAME_IDENTIFICATION FTY_FORKED)");
+    rig.wait(4);
+    EXPECT_TRUE(dora.call());
+}
+
 TEST(pbx_fork, a_phone_that_deflects_to_itself_runs_out_of_hops) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
@@ -302,6 +320,23 @@ TEST(pbx_fork, a_delayed_fork_rings_immediately_when_the_phones_have_failed) {
     rig.bob.call()->hang_up(cause_destination_out_of_order);
     rig.carol.call()->answer();
     EXPECT_EQ(out->received(), "SIG_CONN");
+
+    const auto [again, bob] = rig.ring(rig.anna, "20", rig.bob);
+    bob->hang_up(cause_call_rejected); // Bob has declined the call
+    EXPECT_FALSE(rig.carol.call());
+    EXPECT_EQ(again->cause(), cause_call_rejected);
+}
+
+TEST(pbx_fork, one_busy_phone_can_make_its_user_busy) {
+    office rig;
+    const pbx_phone second = rig.register_phone("bob");
+    rig.put_user("bob", "20", {"<user busy-out='0'/>", "<fork e164='30'/>"});
+    const fake_call_ptr out = rig.anna.dial("20"), other = second.call();
+    rig.carol.call()->hang_up(cause_user_busy); // only Bob's own phones count
+    EXPECT_FALSE(other->closed());
+    rig.bob.call()->hang_up(cause_user_busy);
+    EXPECT_TRUE(other->closed());
+    EXPECT_EQ(out->cause(), cause_user_busy);
 }
 
 TEST(pbx_fork, the_caller_is_released_when_the_last_fork_leads_to_a_missing_announcement) {

@@ -266,6 +266,14 @@ TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
     }
 }
 
+TEST(pbx_mobility, its_withheld_number_does_not_hide_its_user) {
+    mobile_office rig;
+    const auto [anna, mobile] = rig.ring(rig.anna, "20", rig.line);
+    mobile->send(sig_event_conn{.cn = party_number::from_text("R0171")});
+    EXPECT_EQ(anna->last<sig_event_conn>().cn.digits(), "20");
+    EXPECT_FALSE(anna->last<sig_event_conn>().cn.is_restricted());
+}
+
 TEST(pbx_mobility, only_declining_at_the_mobile_stops_the_desk_phone) {
     for (const uint8_t cause : {cause_call_rejected, cause_no_answer}) {
         mobile_office rig("", "no-alert='true'");
@@ -421,6 +429,20 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     EXPECT_TRUE(mobile->closed());
     EXPECT_TRUE(anna->reconnected_with(*desk));
     EXPECT_FALSE(anna->is_over());
+}
+
+TEST(pbx_mobility, a_number_dialled_with_pauses_follows_the_rules_of_its_user) {
+    mobile_office rig;
+    rig.put_user("anna", "10", {"<user cfnr='5'/>", "<cd type='cfnr'><ep e164='30'/></cd>"});
+    const fake_call_ptr mobile = rig.call_in();
+    EXPECT_EQ(rig.tone(), "dialling");
+    for (const char* key : {"1", "0"}) {
+        rig.press(mobile, key);
+        run_for(75);
+    }
+    rig.anna.call()->alert();
+    rig.wait(5);
+    EXPECT_TRUE(rig.carol.call());
 }
 
 TEST(pbx_mobility, a_line_reached_by_a_diversion_gets_no_barred_digits) {

@@ -108,6 +108,8 @@ TEST(pbx_pickup, the_caller_sees_the_name_of_the_party_that_answers) {
         if (picks_up) {
             rig.carol.dial(pbx_phone::setup_to(
                 "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").ids().call})));
+            rig.wait(5);
+            EXPECT_FALSE(rig.carol.call()); // Bob's no-reply rule no longer applies
         } else {
             rig.wait(5);
             rig.carol.call()->answer();
@@ -122,6 +124,13 @@ TEST(pbx_pickup, the_caller_sees_the_name_of_the_party_that_answers) {
         .facilities = event_to_packet(facility_list(fty_event_name_identification{}))});
     twin.call()->answer();
     EXPECT_EQ(anna->received(), "SIG_ALERT(FTY_NAME_IDENTIFICATION) SIG_CONN");
+
+    rig.put_user("bob", "20", {"<fork e164='30'/>"});
+    const fake_call_ptr again = rig.anna.dial("20");
+    rig.bob.call()->send(sig_event_alert{
+        .facilities = event_to_packet(facility_list(fty_event_name_identification{}))});
+    rig.carol.call()->send(sig_event_conn{.cn = party_number::from_text("R30")});
+    EXPECT_EQ(again->received(), "SIG_ALERT(FTY_NAME_IDENTIFICATION) SIG_CONN");
 }
 
 TEST(pbx_pickup, a_parked_caller_keeps_waiting_when_the_phone_is_turned_away) {

@@ -462,8 +462,9 @@ TEST(pbx_transfer, hanging_up_immediately_after_a_transfer_ends_the_hold) {
 
 TEST(pbx_transfer, to_a_ringing_call_follows_its_diversions) {
     office rig;
-    const pbx_phone dave = rig.add_phone("dave", "40");
-    rig.put_user("carol", "30", {"<cd type='cfnr'><ep e164='40'/></cd>"});
+    const pbx_phone dave = rig.add_phone("dave", "40"), eva = rig.add_phone("eva", "50");
+    rig.put_user("carol", "30",
+                 {"<cd type='cfnr'><ep e164='40'/></cd>", "<fork e164='50' delay='5'/>"});
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     pbx_connector_api& first = rig.leg_of("bob");
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
@@ -472,6 +473,9 @@ TEST(pbx_transfer, to_a_ringing_call_follows_its_diversions) {
     rig.wait(15);
     EXPECT_TRUE(bob->closed() && consulting->closed());
     EXPECT_EQ(new_party(*carol), "10");
+    const fake_call_ptr fork = eva.call();
+    EXPECT_EQ(fork->setup().cgpn.digits(), "10");
+    EXPECT_FALSE(fork->setup().media.channels); // only Bob's phone had sent an offer
 
     const fake_call_ptr in = dave.call();
     EXPECT_EQ(in->setup().cgpn.digits(), "10");
@@ -580,6 +584,12 @@ TEST(pbx_transfer, outside_to_a_party_with_a_withheld_number_names_nobody) {
     const auto& complete = bob->last<fty_event_ct_complete>();
     EXPECT_EQ(complete.redirection, fty_party());
     EXPECT_FALSE(complete.redirection_info);
+
+    line->send(sig_event_facility{
+        .facilities = event_to_packet(
+            facility_list(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}},
+                          fty_event_name_identification{.name = "Secret", .restricted = true}))});
+    EXPECT_TRUE(rig.leg_of("bob").parties().remote.dn.empty());
 }
 
 TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
@@ -625,6 +635,12 @@ TEST(pbx_transfer, from_one_outside_line_to_another_may_be_forbidden) {
     EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
     EXPECT_FALSE(line.call());
     EXPECT_EQ(rig.log().last<log_event_error>().message, "External Call Transfer no allowed");
+
+    const auto [consulting, ringing] = rig.ring(rig.bob, "0555", line);
+    bob->transfer_to(*consulting);
+    EXPECT_FALSE(outside->reconnected_with(*ringing) || consulting->closed());
+    bob->transfer_to("30");
+    EXPECT_TRUE(rig.carol.call());
 }
 
 TEST(pbx_transfer, redirection_leaves_the_old_party_only_when_the_new_one_rings) {

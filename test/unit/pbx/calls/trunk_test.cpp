@@ -131,6 +131,17 @@ TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
     EXPECT_EQ(rig.bob.dial("0123")->cause(), cause_no_circuit);
 }
 
+TEST(pbx_trunk, the_caller_sees_the_name_that_the_line_has_given) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    const fake_call_ptr anna = rig.anna.dial("0555"), eva = line.call();
+    eva->send(sig_event_alert{.facilities = event_to_packet(
+                                  facility_list(fty_event_name_identification{.name = "Eva"}))});
+    EXPECT_EQ(anna->received(), "SIG_ALERT(FTY_NAME_IDENTIFICATION)");
+    eva->send(sig_event_conn{.cn = party_number::from_text("556")});
+    EXPECT_EQ(anna->received(), "SIG_CONN");
+}
+
 TEST(pbx_trunk, the_line_redirects_a_call_to_another_number_outside) {
     trunk_office rig(trunk_numbers);
     rig.anna.dial("0040777");
@@ -445,6 +456,11 @@ TEST(pbx_trunk, returns_a_diversion_to_the_line) {
     EXPECT_EQ(in->last<fty_event_diversion_callreroute>().called.number.digits(), "123");
     EXPECT_EQ(in->received(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
     EXPECT_FALSE(rig.line.call());
+
+    rig.define_filter();
+    rig.put_user("carol", "30",
+                 {"<user cd-filter='local'/>", "<cd type='cfu'><ep e164='00123'/></cd>"});
+    EXPECT_EQ(rig.call_in("30")->cause(), cause_outgoing_calls_barred);
 }
 
 // Many networks don't offer this service. They refuse the request, or ignore it.
