@@ -185,7 +185,8 @@ bool pbx_mobility_user::hand_over_to(const pbx_user& owner, pbx_connector_api& l
         return false;
     leg.xmit(sig_event_conn{.cn = address_seen_by(*party, leg.user()).number,
                             .cn_name = shown_party(leg.pbx(), party->parties().own).name});
-    return replace_peer(*party, leg);
+    replace_peer(*party, leg);
+    return true;
 }
 
 } // namespace tarv_os

@@ -91,12 +91,9 @@ void make_peers(pbx_connector_api& a, pbx_connector_api& b) {
             former->release(cause_ie::of(cause_answered_elsewhere));
 }
 
-bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
-    if (!may_join(leg, new_peer.user()))
-        return false;
+void replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
     make_peers(leg, new_peer);
     resume_media(leg, new_peer);
-    return true;
 }
 
 static void notify_new_party(pbx_connector_api& leg, transfer_end::kind end,

@@ -15,8 +15,8 @@ struct sig_event_conn;
 // Makes two legs each other's peers. Releases their former peers, and all legs that still ring for
 // them. Doesn't change their media.
 void make_peers(pbx_connector_api& a, pbx_connector_api& b);
-// Like make_peers(), but also connects their media. False if the two may not be joined.
-bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
+// Like make_peers(), but also connects their media.
+void replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
 // Like make_peers(), but also connects their media, and notifies each endpoint of its new party. If
 // the call of an endpoint isn't answered yet, it is answered now.
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target);
