@@ -242,6 +242,10 @@ route_result call_attempt::forward(pbx_user& by, const sig_party& target, divers
 route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) {
     const bool ordinary = routed.is_ordinary();
     const bool busy = ordinary && on != branch::phones_only && is_busy(user);
+    // The first round rings the forks, too. It alone is diverted, so that voicemail doesn't answer
+    // while another phone still rings.
+    if (on == branch::main && ordinary && goes_in_circles(user, routed))
+        on = branch::phones_only;
     bool rings = !busy && ring_endpoints(user, routed);
     if (on == branch::main) {
         routed_setup before = std::exchange(routed_, routed.clone());
@@ -306,21 +310,27 @@ static std::string_view number_of_caller(const pbx_connector_api& leg) {
 // stays the same, behind one more access code in each round. But other callers may have the same
 // number or none.
 bool call_attempt::goes_in_circles(const pbx_user& user, const routed_setup& routed) const {
-    if (!caller().user())
+    if (!caller().user() || std::ranges::none_of(user.forks().all(), &pbx_fork::is_on))
         return false;
     const call_identifier& conference = caller().ids().conference;
     const std::string_view number = number_of_caller(caller());
     const int most_rounds = number.empty() ? 8 : 2;
     int rounds = 0;
     for (const pbx_connector_api* other : caller().user()->calls().legs()) {
-        const call_attempt* attempt = of(*other);
-        if (!attempt || attempt->called_ != &user)
+        // A fork may have led the call away over the line on which it comes back.
+        const pbx_connector_api* const forked_from = other->links().calling_leg();
+        const call_attempt* attempt = of(forked_from ? *forked_from : *other);
+        // A call that comes back has fewer hops left. One that doesn't may replace the first call:
+        // the caller is diverted to a user whose phone already rings as a fork.
+        if (!attempt || attempt->called_ != &user ||
+            attempt->routed_.setup.hops <= routed.setup.hops)
             continue;
         if (conference != call_identifier{} && conference == other->ids().conference)
             return true;
+        if (forked_from)
+            continue;
         const std::string_view before = number_of_caller(*other);
-        const bool same_caller = before.empty() ? number.empty() : number.ends_with(before);
-        rounds += same_caller && attempt->routed_.setup.hops > routed.setup.hops;
+        rounds += before.empty() ? number.empty() : number.ends_with(before);
     }
     return rounds > most_rounds;
 }
@@ -334,8 +344,6 @@ bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool b
         if (fork.is_on() && (!busy || fork.mobility()))
             forks.push_back({fork.id(), fork.record().delay});
     }
-    if (forks.empty() || goes_in_circles(user, routed))
-        return false;
     std::ranges::stable_sort(forks, {}, &delayed_fork::delay);
 
     bool rings = false;

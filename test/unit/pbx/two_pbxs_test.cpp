@@ -200,6 +200,57 @@ TEST(two_pbxs, forks_that_lead_back_to_each_other_make_few_calls) {
     out->hang_up();
 }
 
+// Anna has a phone at each PBX, and both ring for both her numbers. When they are busy, Cleo
+// answers. Each phone takes only one call.
+TEST(two_pbxs, a_call_that_forks_lead_back_is_not_diverted) {
+    constexpr const char* if_busy = "<cd type='cfb'><ep e164='30'/></cd>";
+    two_offices rig{southern_pbx, cleo_in_north, "<user cn='Dora' h323='dora' loc='north'/>",
+                    lib_string("<user cn='Anna' h323='anna' e164='10' loc='north'>"
+                               "<fork e164='20'/>%s</user>",
+                               if_busy)
+                        .c_str(),
+                    "<user cn='Ben' h323='ben' e164='20' loc='south'/>"};
+    const pbx_phone cleo = rig.master.register_phone("cleo"),
+                    north = rig.master.register_phone("anna"),
+                    south = rig.slave.add_phone("ben", "20", {"<fork e164='10'/>", if_busy});
+    const fake_call_ptr out = rig.master.register_phone("dora").dial("10"), first = north.call();
+    EXPECT_TRUE(south.call());
+    EXPECT_FALSE(south.call());
+    north.call()->hang_up(cause_user_busy);
+    run_for(ticks_per_second);
+    EXPECT_FALSE(cleo.call());
+    first->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(rig.slave.pbx().legs().count(), 0u);
+    out->hang_up();
+}
+
+// Ben's phone rings as a fork of Anna's number. When she doesn't answer, the call is diverted to
+// him, and then to his voicemail.
+TEST(two_pbxs, a_call_diverted_to_a_phone_that_already_rings_reaches_its_voicemail) {
+    two_offices rig{southern_pbx, cleo_in_north, "<user cn='Dora' h323='dora' loc='north'/>",
+                    "<user cn='Anna' h323='anna' e164='10' loc='north' cfnr='5'>"
+                    "<cd type='cfnr'><ep e164='20'/></cd><fork e164='20'/></user>",
+                    "<user cn='Ben' h323='ben' e164='20' loc='south'/>"};
+    const pbx_phone cleo = rig.master.register_phone("cleo"),
+                    anna = rig.master.register_phone("anna"),
+                    ben = rig.slave.add_phone("ben", "20",
+                                              {"<user cfnr='10'/>", "<fork e164='50'/>",
+                                               "<cd type='cfnr'><ep e164='30'/></cd>"}),
+                    home = rig.slave.add_phone("home", "50");
+    const fake_call_ptr out = rig.master.register_phone("dora").dial("10");
+    anna.call()->alert();
+    ben.call()->alert();
+    EXPECT_TRUE(home.call());
+    run_for(6 * ticks_per_second);
+    const fake_call_ptr again = ben.call();
+    ASSERT_TRUE(again);
+    again->alert();
+    EXPECT_TRUE(home.call());
+    run_for(11 * ticks_per_second);
+    EXPECT_TRUE(cleo.call());
+}
+
 // Anna transfers Ben to Cleo. Then Ben transfers Cleo to Dora.
 TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     four_phones rig;
