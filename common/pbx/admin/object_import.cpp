@@ -107,8 +107,6 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
     ldap_mods mods = record.write(before);
     if (record.guid != guid())
         mods.insert(mods.begin(), record.guid_mod());
-    else if (before)
-        record.guid = before->guid;
     pbx.store().write({.request = ldap_event_tarv_add_replace{ldap_dn_of(record.cn), mods},
                        .cn = record.cn,
                        .user = std::move(record)});
