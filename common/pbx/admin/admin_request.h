@@ -19,6 +19,7 @@ constexpr const char* missing_password = "<error title=\"missing password\"/>\r\
 constexpr const char* wrong_password = "<error title=\"wrong password\"/>\r\n";
 constexpr const char* wrong_name = "<error title=\"wrong name\"/>\r\n";
 constexpr const char* invalid_name = "<error title=\"invalid name\"/>\r\n";
+constexpr const char* invalid_network = "<error title=\"Invalid IP Filter\"/>\r\n";
 constexpr const char* parameters_missing = "<error title=\"parameters missing\"/>\r\n";
 } // namespace admin_reply
 
