@@ -16,6 +16,7 @@ constexpr const char* missing_tag = "<error title=\"missing tag\"/>\r\n";
 constexpr const char* unknown_tag = "<error title=\"unknown tag\"/>\r\n";
 constexpr const char* unauthorized = "<error title=\"unauthorized\"/>\r\n";
 constexpr const char* missing_password = "<error title=\"missing password\"/>\r\n";
+constexpr const char* password_too_long = "<error title=\"Password is too long.\"/>\r\n";
 constexpr const char* wrong_password = "<error title=\"wrong password\"/>\r\n";
 constexpr const char* wrong_name = "<error title=\"wrong name\"/>\r\n";
 constexpr const char* invalid_name = "<error title=\"invalid name\"/>\r\n";

@@ -66,6 +66,8 @@ const char* user_command::run() {
     if (takes_attributes() && !password.empty() && password != hidden_password &&
         !request_.pbx.secrets().has_key())
         return admin_reply::unauthorized;
+    if (takes_attributes() && pbx_secrets::is_too_long(password.view()))
+        return admin_reply::password_too_long;
 
     if (has_settings_)
         put("pbx", xml_text_of([&](xml_body_node top) { write_settings(top.add("user")); }));

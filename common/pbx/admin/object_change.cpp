@@ -106,9 +106,8 @@ const char* modification::prepare(const admin_rights& rights) {
         return error;
     if (update_.pwd && !pbx_.secrets().has_key())
         return pbx_password_not_set;
-    // Only the first 23 characters would be stored, so nobody could log in.
-    if (update_.pwd && update_.pwd->size() >= stored_password().size())
-        return "Password is too long.";
+    if (update_.pwd && pbx_secrets::is_too_long(*update_.pwd))
+        return pbx_password_too_long;
     if ((before_ && !may_touch(pbx_, rights, *before_)) || !may_set(rights.level, update_, before_))
         return insufficient_rights;
     if (update_.pwd)

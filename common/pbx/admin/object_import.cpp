@@ -92,7 +92,10 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
         record.guid = of_name->guid;
 
     // A user who had a password must not come back without one.
-    if (!element.attribute("pwd").empty()) {
+    const text password = element.attribute("pwd");
+    if (pbx_secrets::is_too_long(password.view()))
+        return pbx_password_too_long;
+    if (!password.empty()) {
         record.password = imported_password(pbx, element, before);
         if (!record.password)
             return pbx_password_not_set;

@@ -30,8 +30,12 @@ public:
     bool has_kerberos_password() const { return kerberos_password_.has_value(); }
     text password() const; // password that other PBXs must know; empty if not set
 
-    // Users' passwords, of which only the first 23 characters count. None without the key, or if
-    // the password was stored under another key.
+    // Only the first 23 characters of a user's password are stored. With a longer one, nobody could
+    // log in.
+    static bool is_too_long(std::string_view password) {
+        return password.size() >= stored_password().size();
+    }
+    // None without the key, or if the password was stored under another key.
     std::optional<stored_password> encipher(std::string_view password) const;
     std::optional<std::string> decipher(const stored_password& stored) const;
 

@@ -133,6 +133,8 @@ TEST_F(pbx_administration, a_bad_command_gets_its_error_and_changes_nothing) {
         {"<add><filter name='fifteen-letters'/></add>", error("wrong name")},
         {"<del><filter name='f'/></del>", error("wrong name")},
         {"<modify><filter name='f'/></modify>", error("wrong name")},
+        {"<modify><user cn='anna' pwd='24-characters-are-unread'/></modify>",
+         error("Password is too long.")},
     });
 }
 
