@@ -88,7 +88,7 @@ static xml_io::index part_of_envelope(const xml_io& document, std::string_view n
 }
 
 soap_message::soap_message(const packet& received, int limit, soap_references references)
-    : xml_(received.copy_head(limit).str()), empty_(!*xml_.resume_position()),
+    : xml_(str::as_utf8(received.copy_head(limit).str())), empty_(!*xml_.resume_position()),
       is_xml_(xml_.decode(references == soap_references::resolved)) {
     if (is_xml_)
         open();

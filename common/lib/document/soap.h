@@ -63,7 +63,7 @@ enum class soap_references : uint8_t { ignored, resolved };
 // may still be a well-formed XML document.
 class soap_message : public soap_reader {
 public:
-    // Reads at most `limit` bytes of the received text.
+    // Reads at most `limit` bytes of the received text, in UTF-8 or Latin-1.
     soap_message(const packet& received, int limit, soap_references references);
 
     bool empty() const { return empty_; }

@@ -78,6 +78,9 @@ TEST_F(pbx_administration, commands_change_users) {
 
     EXPECT_EQ(admin.command("<del><user cn='Anna'/></del>"), ok);
     EXPECT_EQ(shown("<user/>"), "");
+
+    admin.command("<add><user cn='J\xf6rg'/></add>"); // in Latin-1
+    EXPECT_TRUE(pbx().users().find_user_by_cn("J\xc3\xb6rg"));
 }
 
 TEST_F(pbx_administration, a_user_sent_back_as_shown_keeps_all_settings) {
