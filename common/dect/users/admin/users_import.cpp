@@ -28,13 +28,13 @@ module_event_upload_result users_import::on_upload(const module_event_upload& pi
 }
 
 packet users_import::end_of_file(file_kind kind) {
-    constexpr std::string_view spreadsheet = "\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1";
+    constexpr std::string_view workbooks[] = {"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1", "PK\x03\x04"};
     constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
     if (kind != kind_)
         return packet("<info name='Import file' cause='Too many simultaneous uploads.'/>");
     if (!file_)
         return packet("<info name='Import file' cause='file too large.'/>");
-    if (file_->starts_with(spreadsheet))
+    if (std::ranges::any_of(workbooks, [&](auto mark) { return file_->starts_with(mark); }))
         return packet("<info name='Import file' cause='xls file format not supported.'/>");
     read_file(str::after_prefix(*file_, byte_order_mark).value_or(*file_), kind);
     file_.reset();

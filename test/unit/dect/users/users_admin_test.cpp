@@ -366,11 +366,15 @@ TEST(dect_pages, report_the_wrong_lines_of_a_file) {
     const std::pair<std::string, const char*> refused[] = {
         {std::string(0x20001, 'x'), "file too large."},
         {"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1 and more", "xls file format not supported."},
+        {"PK\x03\x04 and more", "xls file format not supported."},
     };
     for (const auto& [file, cause] : refused)
         EXPECT_EQ(client.upload(2, file),
                   lib_string("<info name='Import file' cause='%s'/>", cause));
     EXPECT_EQ(client.upload(3, "x"), "<info name='Unknown' cause='unused type.'/>");
+
+    client.upload(2, "Lu\vcy;;50"); // XML doesn't allow that character
+    EXPECT_TRUE(str::contains(client.command("show-import"), "<user cn=\"Lucy\""));
 }
 
 } // namespace tarv_os
