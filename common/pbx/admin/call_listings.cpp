@@ -20,7 +20,7 @@ static void write_media(xml_body_node parent, const pbx_connector_api& leg) {
 
 static void write_leg_party(xml_body_node leg, const endpoint_addr& party) {
     leg.text_if_any("e164", party.number ? lib_string("%n", party.number) : "")
-        .text_if_any("h323", xml_characters(party.h323.utf8()));
+        .text_if_any("h323", party.h323.utf8());
 }
 
 static const char* direction_mark(const pbx_connector_api& leg) {

@@ -81,6 +81,14 @@ TEST_F(pbx_administration, commands_change_users) {
 
     admin.command("<add><user cn='J\xf6rg'/></add>"); // in Latin-1
     EXPECT_TRUE(pbx().users().find_user_by_cn("J\xc3\xb6rg"));
+    admin.command("<add><user cn='Lu&#11;cy'/></add>");
+    EXPECT_TRUE(str::contains(shown("<user/>"), "cn='Lucy'"));
+}
+
+TEST_F(pbx_administration, a_phone_with_a_garbled_product_name_does_not_break_the_lists) {
+    put_user("anna", "10");
+    stack().admit("anna", {.product = octets("Ph\1one\xfc", 7)});
+    EXPECT_TRUE(str::contains(shown("<reg/>"), "<product text='Phone'/>"));
 }
 
 TEST_F(pbx_administration, a_user_sent_back_as_shown_keeps_all_settings) {
