@@ -338,6 +338,13 @@ TEST(relay_registrar, endpoints_register_only_from_the_network_of_their_interfac
     EXPECT_TRUE(admits("192.0.2.1"));
 }
 
+TEST(relay_registrar, a_phone_with_a_garbled_product_name_does_not_break_the_list) {
+    relay_rig rig({"gateway GW1 - /type ep /alias 20"});
+    rig.stack().admit("20", {.product = octets("Ph\1one\xfc", 7)});
+    const std::string list = rig.command("xml-ifs");
+    EXPECT_TRUE(str::contains(list, "product=\"Phone\"")) << list;
+}
+
 // Sends random events on all legs, and transfers calls and changes the configuration in between.
 class relay_disorder : public chance {
 public:

@@ -107,8 +107,11 @@ TEST(radio_gatekeeper, an_unconfigured_radio_gets_its_configuration_and_nothing_
     rig.add_handset("anna", "10", "000010000011");
     const dect_test_radio known = rig.add_radio("ZB11-01");
     std::ignore = known.received();
-    const dect_test_radio unconfigured = rig.register_at("RADIOS-UNINIT", "RADIO:ZB11-02");
+    const dect_test_radio unconfigured =
+        rig.register_at("RADIOS-UNINIT", "RADIO:ZB11-02",
+                        {.product = octets(byte_view(std::string_view("ZB11:\1Hall")))});
     EXPECT_NE(unconfigured.reference, 0u);
+    EXPECT_TRUE(str::contains(shown_radios(rig), "product=\"Hall\""));
     unconfigured.send(users_request{.all = true, .sys_config = true});
     unconfigured.send(radio_request{.ipei = "000010000011", .ck_request = true});
     unconfigured.send(handset_added_ack{.ipei = "000010000011", .display = "x"});
