@@ -206,8 +206,9 @@ bool sip_registration::notices_restart(const sip_tas& tas) {
     // Two phones of a user at different places may have the same private address, and so share this
     // endpoint. They alternate, and neither has restarted.
     const bool from_elsewhere = client_.behind_nat && tas.source_addr() != client_.remote().addr;
-    const bool repeats = tas.request()->call_id() == call_id_.view();
-    repeats_call_id_ |= repeats;
+    const SIPMessage& request = *tas.request();
+    const bool repeats = request.call_id() == call_id_.view();
+    repeats_call_id_ |= repeats && SIP_CSeq(request).number != cseq_; // else it is a retransmission
     return repeats_call_id_ && !repeats && !from_elsewhere;
 }
 
@@ -291,6 +292,7 @@ void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets&
         client_.port().connections().mark_authenticated(tas.connection());
     }
     call_id_ = tas.request()->call_id();
+    cseq_ = SIP_CSeq(*tas.request()).number;
     arrived_at_ = tas.local_addr();
     const std::string bindings = build_contact(room_for_bindings(tas, aliases), own_data);
     tas.xmit_register_response(200,

@@ -100,7 +100,8 @@ private:
     sip_client& client_;
     context_t handle_ = 0;
     text contact_, gruu_;
-    text call_id_; // of the last accepted REGISTER; a phone that restarts uses another one
+    text call_id_;      // of the last accepted REGISTER; a phone that restarts uses another one
+    uint32_t cseq_ = 0; // of the same REGISTER
     bool repeats_call_id_ = false; // false for a phone that uses a new one in each REGISTER
     packet aliases_;               // alias list in the format of RAS events
     text product_, version_;

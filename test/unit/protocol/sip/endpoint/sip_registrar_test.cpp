@@ -635,8 +635,8 @@ TEST(sip_registrar, a_phone_that_logs_out_or_is_refused_gets_the_end_of_its_call
 
 TEST(sip_registrar, a_phone_that_has_restarted_is_asked_for_its_call) {
     sip_registrar_rig rig;
-    sip_peer registering = rig.peer;
     rig.admit(7);
+    sip_peer registering = rig.peer;
     call_registered(rig, 7);
     rig.peer.join(rig.last("INVITE"));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
@@ -676,9 +676,11 @@ TEST(sip_registrar, a_phone_that_always_uses_a_new_call_id_is_not_asked_for_its_
     std::ignore = rig.sent();
     for (const char* call_id : {"second", "third"}) {
         registering.call_id = call_id;
-        rig.receive(registering.request("REGISTER"));
+        const std::string request = registering.request("REGISTER");
+        for (int copies = 0; copies < 2; ++copies) // the first 200 was late
+            rig.receive(request);
         rig.pass(4 * ticks_per_second);
-        EXPECT_EQ(rig.sent(), "200");
+        EXPECT_EQ(rig.sent(), "200 200");
     }
 }
 
