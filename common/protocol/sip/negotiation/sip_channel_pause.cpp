@@ -29,7 +29,7 @@ void sip_channel_pause::on_pause(channel_event_pause& e) {
     channel_.change_state(sip_channel::state_id::paused);
 
     sip_call* own = channel_.call();
-    if (own && own->app_media.ends_here())
+    if (own && own->app_media.has_our_ports())
         own->postponed_channels.drop(); // the ports that they describe have closed
     if (!own || !own->client() || own->state() != sip_call_state::connected)
         return;

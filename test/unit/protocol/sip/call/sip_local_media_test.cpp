@@ -473,19 +473,23 @@ TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_offers_new_ports)
 
 // On a slow line a user may hold, retrieve and hold again before the first answer.
 TEST_F(sip_local_media, a_retrieval_between_two_holds_offers_no_closed_port) {
-    app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
-    app.send_facility(fty_event_remote_hold{});
-    app.channel.send(channel_event_pause{});
-    app.channel.send(channel_event_unpause{});
-    const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
-    app.channel.send(channel_event_unpause_start{ref});
-    app.channel.send(channel_event_unpause_done{ref, record_of("G711A", local, 0).encode()});
-    app.send_facility(fty_event_remote_retrieve{});
-    app.send_facility(fty_event_remote_hold{});
-    app.channel.send(channel_event_pause{});
-    EXPECT_EQ(rig.sent(), "INVITE");
-    rig.peer_answers("inactive");
-    EXPECT_FALSE(str::contains(rig.last("INVITE").body(), "m=audio 0 "));
+    for (const channels_type type : {local, relay}) {
+        SCOPED_TRACE(type == local ? "local" : "relay");
+        rig.peer = {.call_id = type == local ? "local" : "relay"};
+        app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a}, "G711A", type);
+        app.send_facility(fty_event_remote_hold{});
+        app.channel.send(channel_event_pause{});
+        app.channel.send(channel_event_unpause{});
+        const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+        app.channel.send(channel_event_unpause_start{ref});
+        app.channel.send(channel_event_unpause_done{ref, record_of("G711A", type, 0).encode()});
+        app.send_facility(fty_event_remote_retrieve{});
+        app.send_facility(fty_event_remote_hold{});
+        app.channel.send(channel_event_pause{});
+        EXPECT_EQ(rig.sent(), "INVITE");
+        rig.peer_answers("inactive");
+        EXPECT_FALSE(str::contains(rig.last("INVITE").body(), "m=audio 0 "));
+    }
 }
 
 // A new party, which doesn't know of the hold, would wait in vain for a path to the closed ports.
