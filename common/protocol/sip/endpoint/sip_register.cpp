@@ -64,7 +64,13 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
         client_.note("sip_client::recv_register() %#a is blocked", tas.source_addr());
         return tas.discard();
     }
+    const bool has_new_port = has_phone_changed_port(request, source_of(tas));
     set_binding(tas, contact, interval);
+    if (has_new_port) {
+        source_ = source_of(tas);
+        client_.set_addr_port({client_.remote().addr, sip_parse_target_uri(contact_).port},
+                              client_.destination().name);
+    }
     if (client_.registered())
         refresh(tas);
     else
@@ -123,6 +129,15 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
 bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact) const {
     return client_.admission.comes_from_phone(tas) &&
            contact_ == text(sip_get_uri_with_params(contact.address));
+}
+
+// A phone that registers two Contacts on purpose sends both from one port.
+bool sip_registration::has_phone_changed_port(const SIPMessage& request,
+                                              const sip_socket_addr& source) const {
+    const SIP_URI before(contact_), now(SIP_Contact(request).address);
+    return client_.registered() && request.call_id() == call_id_.view() &&
+           source.addr == source_.addr && source.port != source_.port && now.port != before.port &&
+           now.user == before.user && now.host == before.host;
 }
 
 // A change needs valid credentials, because any sender can put the phone's Contact into a REGISTER.

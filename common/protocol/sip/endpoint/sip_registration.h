@@ -37,6 +37,9 @@ public:
     const sip_socket_addr& source() const { return source_; }
 
     void recv_register(sip_tas& tas, const SIPMessage& request);
+    // True if this REGISTER comes from the registered phone, but from another port, which is also
+    // in its Contact: a NAT has changed the port, or the phone has opened a new connection.
+    bool has_phone_changed_port(const SIPMessage& request, const sip_socket_addr& source) const;
     // `found` is unspecified if the lookup has failed.
     void contact_resolved(const sip_socket_addr& found, const text& host);
     void expired();

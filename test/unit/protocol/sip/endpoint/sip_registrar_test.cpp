@@ -817,6 +817,63 @@ TEST(sip_registrar, a_phone_that_changes_its_address_during_a_call_can_return) {
     EXPECT_EQ(rig.last("INVITE").to, before.addr);
 }
 
+// The phone learns its new port from our response, and registers another Contact.
+TEST(sip_registrar, a_phone_whose_nat_changes_its_port_keeps_its_call_and_registration) {
+    sip_registrar_rig rig;
+    sip_peer registering = rig.peer;
+    const auto register_at = [&](uint16_t port) {
+        registering.addr = {ip_addr::v4(198, 51, 100, 7), port};
+        registering.contact = lib_string("<sip:100@198.51.100.7:%u>", port);
+        rig.net.datagram(registering.addr, registering.request("REGISTER"));
+    };
+    register_at(40001);
+    rig.confirm_discovery();
+    rig.confirm_registration(7);
+    call_registered(rig, 7);
+    rig.peer = registering;
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    for (int minutes = 0; minutes < 5; ++minutes) {
+        register_at(40002);
+        EXPECT_EQ(rig.last("200").header("Contact"), "<sip:100@198.51.100.7:40002>;expires=120");
+        rig.pass(60 * ticks_per_second);
+    }
+    rig.calls.back().send(sig_event_rel{});
+    EXPECT_EQ(rig.last("BYE").to, registering.addr);
+}
+
+// Another device behind the same NAT may know the Call-ID.
+TEST(sip_registrar, a_registration_moves_to_another_port_only_with_the_password) {
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    const sip_peer before = rig.peer;
+    rig.peer.addr.port = 5070;
+    rig.peer.contact = "<sip:100@10.0.0.9:5070>";
+    rig.request("REGISTER");
+    ASSERT_EQ(rig.sent(), "401");
+    rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
+    call_registered(rig, 7);
+    EXPECT_EQ(rig.last("INVITE").to, before.addr);
+    rig.request("REGISTER", {rig.signature()});
+    call_registered(rig, 7);
+    EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
+}
+
+TEST(sip_registrar, phones_with_the_same_call_id_and_two_contacts_of_a_phone_stay_registered) {
+    sip_registrar_rig rig;
+    context_t handle = 0;
+    for (const auto& [addr, contact] : {std::pair(rig.peer.addr.addr, "<sip:100@10.0.0.9>"),
+                                        {rig.peer.addr.addr, "<sip:100@10.0.0.9:5070>"},
+                                        {second_phone, "<sip:100@10.0.0.10>"}}) {
+        rig.peer.addr.addr = addr;
+        rig.peer.contact = contact;
+        rig.admit(++handle);
+    }
+    EXPECT_EQ(rig.endpoints(), 3u);
+    call_registered(rig, 1);
+    EXPECT_EQ(rig.last("INVITE").to, (sip_socket_addr{ip_addr::v4(10, 0, 0, 9), 5060}));
+}
+
 TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_dns) {
     const struct {
         std::string method, certificate;
