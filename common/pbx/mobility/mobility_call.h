@@ -104,6 +104,7 @@ private:
     bool answer_counts_ = true; // the minimum ringing time has passed
     bool proceeding_ = false;
     bool alerted_ = false;
+    bool sent_only_tones_ = false; // a SIP line has sent tones, but no alert
     bool passes_notices_ = false;
     bool called_in_ = false;
     bool closed_ = false;

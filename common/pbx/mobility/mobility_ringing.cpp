@@ -123,10 +123,14 @@ void pbx_mobility_call::on_mobile_event(event& e) {
             lines_.active() ? lines_.active()->links().calling_leg() : nullptr;
         if (caller && caller->state().code() < call_state::complete)
             caller->xmit(sig_event_call_proc{});
-    } else if (e.is<sig_event_progress>()) {
-        if (proceeding_ && object_.config().no_alert)
-            mobile_alerts({});
+    } else if (const auto* progress = e.as<sig_event_progress>()) {
+        // SIP lines send no SIG_CALL_PROC. The caller doesn't get the network's ringing tone.
+        if (!object_.config().no_alert || !(proceeding_ || progress->in_band_info))
+            return;
+        sent_only_tones_ |= !proceeding_ && !alerted_;
+        mobile_alerts({});
     } else if (auto* alert = e.as<sig_event_alert>()) {
+        sent_only_tones_ = false;
         mobile_alerts(std::move(*alert));
     } else if (auto* conn = e.as<sig_event_conn>()) {
         mobile_answers(std::move(*conn));
@@ -224,8 +228,10 @@ void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     const cause_ie busy = cause_ie::of(cause_user_busy);
     if (line->rings_alone())
         return close(busy);
-    const bool declined = line->state().has_seen(call_message::x_alert) &&
-                          (cause.is(cause_user_busy) || cause.is(cause_call_rejected));
+    // Tones from a SIP line may also say that the mobile is busy.
+    const bool declined =
+        line->state().has_seen(call_message::x_alert) &&
+        (cause.is(cause_call_rejected) || (cause.is(cause_user_busy) && !sent_only_tones_));
     const bool busy_for_all =
         cause.is(cause_user_busy) && owner_.settings().is_busy_with_any_phone();
     if (!declined && !busy_for_all)

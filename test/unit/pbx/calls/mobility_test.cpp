@@ -229,6 +229,17 @@ TEST(pbx_mobility, its_ringing_reports_the_presence_of_its_user_if_configured) {
     }
 }
 
+// Networks behind a SIP line often send their ringing tone in a 183, and no 180.
+TEST(pbx_mobility, the_ringing_tone_of_its_network_is_an_alert_if_configured) {
+    for (const auto& [object, heard] : {std::pair{"", ""}, {"no-alert='true'", "SIG_ALERT"}}) {
+        mobile_office rig("", object);
+        rig.stack().unregister(rig.bob.reference);
+        const fake_call_ptr anna = rig.anna.dial("20");
+        rig.line.call()->send(sig_event_progress{.in_band_info = true});
+        EXPECT_EQ(anna->received(), heard);
+    }
+}
+
 TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
     const char* const cfnr = "<cd type='cfnr'><ep e164='30'/></cd>";
     const char* const cfb = "<cd type='cfb'><ep e164='30'/></cd>";
@@ -286,6 +297,14 @@ TEST(pbx_mobility, only_declining_at_the_mobile_stops_the_desk_phone) {
         EXPECT_EQ(desk->closed(), cause == cause_call_rejected);
         EXPECT_EQ(anna->cause(), cause == cause_call_rejected ? 17 : -1);
     }
+}
+
+TEST(pbx_mobility, a_busy_mobile_behind_a_sip_line_leaves_the_desk_phone_ringing) {
+    mobile_office rig("", "no-alert='true'");
+    const fake_call_ptr anna = rig.anna.dial("20"), desk = rig.bob.call(), mobile = rig.line.call();
+    mobile->send(sig_event_progress{.in_band_info = true}); // an announcement
+    mobile->hang_up(cause_user_busy);
+    EXPECT_FALSE(desk->closed() || anna->closed());
 }
 
 TEST(pbx_mobility, a_second_call_waits_and_is_answered_or_rejected) {
