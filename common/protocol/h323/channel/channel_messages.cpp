@@ -27,11 +27,12 @@ h323_media_message h323_channel::local_channels(call_media user) {
         state_ = state::agreeing;
         message = fast_connect_.answer_setup(with_pending(std::move(user)));
         pause_progress();
-    } else if (!session_.uses_efc()) {
-        if (state_ == state::agreeing && !follow_answer(user))
-            session_.adopt_late_capabilities(user.channels);
-    } else if (user.channels && (local_.is_transit() || local_.other_leg_chooses())) {
-        message = fast_connect_.next_message(user);
+    } else if (session_.uses_efc()) {
+        if (user.channels && (local_.is_transit() || local_.other_leg_chooses()))
+            message = fast_connect_.next_message(user);
+    } else if (state_ == state::agreeing) {
+        follow_answer(user);
+        session_.adopt_late_capabilities(user.channels);
     }
     return complete_message(std::move(message));
 }
@@ -63,7 +64,8 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
         call_.deliver(sig_event_channels{running_.refusal()});
     } else if (session_.uses_efc() || local_.is_transit()) {
         fast_connect_.command(user);
-    } else if (state_ == state::agreeing && !follow_other_leg(user)) {
+    } else if (state_ == state::agreeing) {
+        follow_other_leg(user);
         session_.adopt_late_capabilities(user.channels);
         seek_offer();
     }

@@ -120,8 +120,8 @@ private:
     void unpause_done(channel_event_unpause_done& e);
     void adopt_descriptor(const packet& descriptor);
     bool drop_closed_audio(call_media& user) const;
-    bool follow_other_leg(const call_media& user); // false if there are no new media
-    bool follow_answer(const call_media& user);    // false if there are no new media
+    void follow_other_leg(const call_media& user);
+    void follow_answer(const call_media& user);
     void seek_offer();                       // does nothing unless the other leg waits for one
     void keep_channels(const packet& media); // for new media of the other leg
     bool has_other_legs_media() const;

@@ -93,72 +93,62 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 // Handles a new offer of a SIP phone on the other leg, or its request for an offer. A peer that has
 // paused the media gets the new ones only when it resumes. Until then the other leg is notified
 // that there are none.
-bool h323_channel::follow_other_leg(const call_media& user) {
+void h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
-    const bool has_media = !local_.read(user.channels).coders.empty();
-    const bool awaits_answer =
-        session_.where() == phase::paused && (user.command == proposal || user.command == request);
-    if (unpause_.done && (has_media || awaits_answer)) {
-        if (has_media)
+    const channels media = local_.read(user.channels);
+    const bool pauses = session_.where() == phase::paused;
+    if (unpause_.done) {
+        if (!media.coders.empty())
             local_.set_own(user.channels); // used as soon as the old media have closed
-        if (awaits_answer) {
+        if (pauses && (user.command == proposal || user.command == request)) {
             if (std::exchange(unpause_.started, false)) // the other channel still waits for this
                 send_bound(describe_media());
             owes_offer_ = false;
             other_leg_has_asked_ = user.command == request;
             call_.deliver(sig_event_channels{{.command = close}});
         }
-        return true;
+        return;
     }
     const media_stream& running = session_.media.selected().audio;
     // A relay's own address stays, so the peer needn't know of the other leg's new media.
     if (local_.is_relay() && user.command == proposal && running.remote.port &&
-        has_running_codec(local_.read(user.channels))) {
-        call_.deliver(sig_event_channels{running_.selected()});
-        return true;
-    }
+        has_running_codec(media))
+        return call_.deliver(sig_event_channels{running_.selected()});
     if (!has_other_legs_media())
-        return false;
-    const bool pauses = session_.where() == phase::paused;
+        return;
     const bool opens = running.coder && !running.remote.port; // the peer's address will follow
     const call_media closed{.command = close};
     call_media current = running_.selected();
     if (user.command == request) {
         if (!pauses && !running.remote.port)
-            return true; // the offer follows when our channel is open
+            return; // the offer follows when our channel is open
         owes_offer_ = false;
         other_leg_has_asked_ = true;
         current.command = proposal;
-        call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
-        return true;
+        return call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
     }
-    const channels descriptor = local_.read(user.channels);
-    if (descriptor.coders.empty() || !(answers || user.command == proposal))
-        return false;
-    if (pauses || keeps_channels_for(descriptor)) {
+    if (media.coders.empty() || !(answers || user.command == proposal))
+        return;
+    if (pauses || keeps_channels_for(media)) {
         keep_channels(user.channels);
         if (!answers && !opens)
             call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
     } else if (!move_to(user.channels) && !answers) {
         call_.deliver(sig_event_channels{running_.refusal()});
     }
-    return true;
 }
 
 // The party that answers may have another media address than the announcements played before.
-bool h323_channel::follow_answer(const call_media& user) {
-    if (!has_other_legs_media() || session_.where() == phase::paused)
-        return false;
+void h323_channel::follow_answer(const call_media& user) {
     const channels descriptor = local_.read(user.channels);
+    if (!has_other_legs_media() || session_.where() == phase::paused || descriptor.coders.empty())
+        return;
     const bool is_settled = session_.media.selected().audio.coder;
-    if (descriptor.coders.empty())
-        return true;
     if (!keeps_channels_for(descriptor) && (is_settled || !is_where_it_was(descriptor)))
         move_to(user.channels);
     else if (local_.awaits_address())
         keep_channels(user.channels);
-    return true;
 }
 
 // The other leg may want an offer before it has described its media. But a peer that uses H.245
@@ -197,8 +187,8 @@ bool h323_channel::keeps_channels_for(const channels& offer) const {
 }
 
 bool h323_channel::has_running_codec(const channels& offer) const {
-    const uint16_t running = session_.media.selected().audio.coder;
-    return running && std::ranges::count(offer.coders, running, &coder_entry::coder);
+    return std::ranges::count(offer.coders, session_.media.selected().audio.coder,
+                              &coder_entry::coder);
 }
 
 // Without a common codec, the present media continue. Returns false then.
