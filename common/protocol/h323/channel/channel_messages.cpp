@@ -45,11 +45,10 @@ bool h323_channel::drop_closed_audio(call_media& user) const {
         return true;
     constexpr uint64_t audio = audio_coders | coder_bit(coder::dtmf);
     channels offer = local_.read(user.channels);
-    const auto dropped = std::erase_if(offer.coders, [](const coder_entry& entry) {
+    std::erase_if(offer.coders, [](const coder_entry& entry) {
         return !entry_has_port(entry) && coder_bit(entry.coder) & audio;
     });
-    if (dropped)
-        user.channels = offer.encode();
+    user.channels = offer.encode();
     return std::ranges::any_of(offer.coders, [](const coder_entry& entry) {
         constexpr uint64_t further = video_coders | collaboration_coders | coder_bit(coder::dtmf);
         return entry_has_port(entry) && !(coder_bit(entry.coder) & further);
