@@ -148,25 +148,26 @@ h323_media_message fast_connect::next_message(const call_media& user) {
     return message;
 }
 
-// A peer without extended fast connect can be sent only answers, no proposals.
 h323_media_message fast_connect::transit_message(const call_media& user) {
+    using enum channels_command;
     if (user.channels)
         local_.set_own(user.channels);
-    const bool in_use = session_.uses_efc();
+    if (user.command == close)
+        forget_media();
+    const bool answers = user.command == none || user.command == select;
+    if (!answers && !session_.uses_efc())
+        return {}; // a peer without extended fast connect understands only answers
+
     h323_media_message message;
-    if (user.command == channels_command::request || user.command == channels_command::close) {
-        if (user.command == channels_command::close)
-            forget_media();
-        if (in_use)
-            message.efc_command =
-                user.command == channels_command::close ? efc::close : efc::request;
-    } else if (user.command != channels_command::proposal) {
+    if (answers) {
         channel_numbers opened;
         message.fast_start = pass_answer(user.faststart, local_.own().key, opened, rules());
         session_.media.add(opened);
-    } else if (in_use) {
+    } else if (user.command == proposal) {
         message.fast_start = pass_proposal(user.faststart, local_.own().key, rules());
         message.efc_command = message.fast_start.empty() ? efc::selection : efc::proposal;
+    } else {
+        message.efc_command = user.command == close ? efc::close : efc::request;
     }
     if (!message.fast_start.empty()) {
         running_.set_fast_start_used();

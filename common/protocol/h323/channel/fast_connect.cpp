@@ -41,16 +41,17 @@ packet_list fast_connect::own_proposal(const packet_list& from_call_layer) {
 
 h323_media_message fast_connect::setup(const call_media& user) {
     const h323_media_settings settings = call_.media_settings();
-    if (local_.negotiates() || local_.is_transit())
-        local_.set_own(user.channels);
-    if (local_.negotiates())
-        session_.media.complete_capabilities();
-
     h323_media_message setup;
-    if (settings.fast_start && local_.negotiates())
-        setup.fast_start = own_proposal(user.faststart);
-    else if (settings.fast_start && local_.is_transit())
-        setup.fast_start = pass_proposal(user.faststart, local_.own().key, rules());
+    if (local_.negotiates()) {
+        local_.set_own(user.channels);
+        session_.media.complete_capabilities();
+        if (settings.fast_start)
+            setup.fast_start = own_proposal(user.faststart);
+    } else if (local_.is_transit()) {
+        local_.set_own(user.channels);
+        if (settings.fast_start)
+            setup.fast_start = pass_proposal(user.faststart, local_.own().key, rules());
+    }
     efc_announced_ =
         efc_allowed() && (!local_.is_transit() || local_.own().type != channels_type::h323);
     if (efc_announced_) {
