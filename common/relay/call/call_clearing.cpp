@@ -129,7 +129,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
 }
 
 // Releases a leg. Handle the facilities of the release first.
-static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
+static void release_leg(relay_connector& from, sig_event_rel& rel) {
     relay_entity& call = from.entity;
     const bool completable = may_be_completed(from, rel.cause) && from.uses(voip_protocol::h323);
     from.close();
@@ -141,7 +141,7 @@ static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_st
         call.moh_relay->leg_released(from);
     } else {
         if (rel.transfer && from.other().has_call() && !from.disconnect_sent)
-            transfer_by_release(from, before);
+            transfer_by_release(from);
         // If the transfer has joined two calls, this releases the user's leg of the other call.
         after_release(from, rel, completable);
         if (from.held)
@@ -165,7 +165,6 @@ void on_rel(relay_connector& from, event& e) {
         call.routing.stop_retries();
         on_rel(from.other(), deferred);
     }
-    const relay_call_state before = call.progress.state();
     if (rel.cause.value() == cause_protocol_error)
         call.relay.records.report_fault(from, {protocol_error, "Protocol Error", "RELAY", 1});
     call.progress.clear();
@@ -174,7 +173,7 @@ void on_rel(relay_connector& from, event& e) {
         pass_facilities(from, e);
     // A facility may have moved the leg to another call.
     relay_connector* const moved = call.relay.calls.find_leg(connection);
-    release_leg(moved ? *moved : from, rel, before);
+    release_leg(moved ? *moved : from, rel);
 }
 
 void release_if_idle(relay_entity& call) {

@@ -78,7 +78,7 @@ bool connect_far_ends(relay_connector& first, relay_connector& second) {
 
 // ---- Transfer by hanging up, with another call on hold
 
-void transfer_by_release(relay_connector& released, relay_call_state before) {
+void transfer_by_release(relay_connector& released) {
     relay_entity& call = released.entity;
     if (call.transfer.at == call_transfer::step::identifying)
         return; // the release of the other call has started the transfer
@@ -92,12 +92,10 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
         call.transfer.at = call_transfer::step::awaits_held_call;
         return;
     }
-    // join_transfer() releases the parties of a call that is clearing, so it must find the state
-    // from before the user hung up. If the phone has sent DISCONNECT before RELEASE, and the other
-    // party wasn't notified, that party is still connected.
-    const bool only_user_left =
-        before == relay_call_state::clearing && !released.other().disconnect_sent;
-    call.progress.set_state(only_user_left ? relay_call_state::connected : before);
+    // join_transfer() releases the parties of a call that is clearing. But only the user has left
+    // this one, unless the other party was notified.
+    if (!released.other().disconnect_sent)
+        call.progress.set_state(relay_call_state::connected);
     if (call_progress& other = second->entity.progress; other.is(relay_call_state::transfer))
         other.set_state(relay_call_state::connected);
     connect_far_ends(released, *second);

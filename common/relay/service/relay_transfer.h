@@ -41,7 +41,7 @@ void on_transfer_call_released(relay_connector& leg);
 
 // ---- isdn_transfer.cpp: transfer by hanging up, explicit transfer, and path replacement
 
-void transfer_by_release(relay_connector& released, relay_call_state before);
+void transfer_by_release(relay_connector& released);
 // Called when a held call is retrieved or has ended. Releases the party that was waiting for a
 // transfer to it.
 void release_waiting_transfer(const relay_connector& held);
