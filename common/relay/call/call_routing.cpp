@@ -218,7 +218,7 @@ void refuse_unrouted(relay_entity& call) {
 void await_digits(relay_entity& call) {
     if (!call.routing.collects_digits())
         return;
-    if (call.outgoing.has_call() || call.outgoing.hook)
+    if (call.outgoing.is_in_use())
         call.timer.stop();
     else
         call.timer.start(call.routing.dial_timeout());

@@ -194,7 +194,7 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         acknowledge_setup(call);
     // If there is an outgoing leg, await_digits() would only stop the timer, and scripts would see
     // that.
-    if (!call.outgoing.has_call() && !call.outgoing.hook)
+    if (!call.outgoing.is_in_use())
         await_digits(call);
 }
 
@@ -281,7 +281,7 @@ void on_info(relay_connector& from, sig_event_info& info) {
         call.routing.set_calling(from.remote = info.cgpn);
     call.routing.set_called(from.local);
 
-    if (!to.has_call() && !to.hook) {
+    if (!to.is_in_use()) {
         if (call.progress.is(relay_call_state::dialing))
             route_again(call);
         return;

@@ -53,6 +53,10 @@ void relay_connector::close() {
     connection_.reset();
 }
 
+bool relay_connector::is_in_use() const {
+    return has_call() || hook;
+}
+
 bool relay_connector::uses(voip_protocol protocol) const {
     return connection_ && connection_->handle.stack() &&
            connection_->handle.stack()->get_prot() == protocol;
