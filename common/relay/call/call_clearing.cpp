@@ -108,8 +108,6 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         if (call.transfer.source == &from)
             return start_join_deadline(call);
         abandon_join(call);
-        if (!to.has_call())
-            return; // the gateway may have connected the parties, and then releases the other, too
         break;
     case step::none:
     case step::anonymous_setup:

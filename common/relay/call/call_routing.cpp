@@ -190,8 +190,7 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
 
     gk_interface& to = *found.destination;
-    if (!call.outgoing.has_call()) // frees the media relay that a transferred leg has left
-        give_up_attempt(call);
+    give_up_attempt(call); // frees the media relay that a transferred leg has left
     set_destination(call, found);
     const uint32_t options = options_of_route(to, found.map->flags);
     std::optional<sig_event_setup> setup = build_setup(call, to, *found.map);
@@ -199,8 +198,7 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
     call.outgoing.create_facility_entity(*to.sig().get());
     translate_facilities(call, to, *setup);
-    // A transfer facility may have joined this call with another. Then it needs no outgoing leg.
-    if (call.outgoing.has_call() || call.retired())
+    if (call.retired()) // a path replacement has moved the caller to another call
         return true;
     if (place_call(call, to, options, std::move(*setup)))
         return true;

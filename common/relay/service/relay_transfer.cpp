@@ -310,7 +310,6 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
-    release_transferring_user(call);
     // This call wasn't routed, so it has no flags of its own.
     call.routing.copy_map_flags(old.routing);
     if (rings) {
@@ -335,7 +334,7 @@ void release_replaced_leg(relay_connector& by) {
 
 bool replace_another_call(relay_entity& call) {
     facility_entity* const decoder = call.incoming.facilities();
-    if (!decoder || call.transfer.at == transfer_step::rerouting)
+    if (!decoder)
         return false;
     for (const event& facility : decoder->decode_list(call.request.setup.facilities)) {
         if (const auto* asked = facility.as<fty_event_ct_setup>();

@@ -55,6 +55,7 @@ void start_join_deadline(relay_entity& call);
 // waits alone.
 void finish_join(relay_entity& call);
 // Called if a party has left. A call that its user hasn't left goes on without the transfer.
+// Doesn't release the other party: if the gateway has connected the two, it releases both.
 void abandon_join(relay_entity& call);
 
 void propose_path_replacement(relay_connector& from, const event& carrier,
