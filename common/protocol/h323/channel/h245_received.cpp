@@ -83,15 +83,12 @@ void h245_session::receive_in_pause(const h245_message& message) {
 
 // If another leg joins while the peer pauses the media, the new media must wait until it resumes.
 void h245_session::transit_inspect(const h245_message& message, packet encoded) {
-    const bool is_open = phase_ == phase::opened || phase_ == phase::paused;
     if (const auto* set = std::get_if<h245_capability_set>(&message)) {
-        if (is_open)
+        if (phase_ != phase::efc)
             phase_ = set->table.empty() ? phase::paused : phase::opened;
         if (transit.try_forward(capabilities_.stored(), set->table.empty()))
             return;
     }
-    if (!is_open && phase_ != phase::efc)
-        return;
     if (std::holds_alternative<h245_capability_ack>(message) ||
         std::holds_alternative<h245_end_command>(message) ||
         (std::holds_alternative<h245_user_input>(message) &&
