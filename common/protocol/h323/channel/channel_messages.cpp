@@ -148,7 +148,7 @@ void h323_channel::start_h245() {
 bool h323_channel::lacks_h245() const {
     const h323_peer_media* peer = call_.peer_media();
     const h323_media_settings settings = call_.media_settings();
-    if (!sends_setup_ || state_ != state::agreeing || !peer || !peer->connected)
+    if (state_ != state::agreeing || !peer || !peer->connected)
         return false;
     const bool tunnels = peer->tunneling && settings.tunneling;
     const bool has_address = peer->h245_port && !settings.plain_peer;

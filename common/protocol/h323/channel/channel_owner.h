@@ -22,9 +22,9 @@ struct h323_key_protection {
 struct h323_peer_media {
     void update(const h323_media_message& received); // the channel calls this once it exists
 
-    call_media offer; // offer in the peer's SETUP, until the channel reads it
-    bool connected = false;
-    bool holds = false; // the peer holds the call
+    call_media offer;       // offer in the peer's SETUP, until the channel reads it
+    bool connected = false; // the peer has answered our SETUP
+    bool holds = false;     // the peer holds the call
     bool efc = false;
     bool tunneling = false;
     ip_addr h245_addr;
