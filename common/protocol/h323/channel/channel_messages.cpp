@@ -113,7 +113,7 @@ call_media h323_channel::message_received(h323_media_message message) {
     }
     // After a FACILITY, the call layer has already received the proposal as an event of its own,
     // and would offer it to the other leg twice.
-    if (session_.uses_efc() && fast_connect_.has_proposal() && sends_setup_ &&
+    if (session_.uses_efc() && fast_connect_.has_proposal() &&
         message.in != h323_media_message::carrier::facility)
         result = fast_connect_.proposal();
 
