@@ -111,10 +111,17 @@ void h323_channel::follow_other_leg(const call_media& user) {
         return;
     }
     const media_stream& running = session_.media.selected().audio;
-    // A relay's own address stays, so the peer needn't know of the other leg's new media.
-    if (local_.is_relay() && user.command == proposal && running.remote.port &&
-        has_running_codec(media))
-        return call_.deliver(sig_event_channels{running_.selected()});
+    // A relay's own address stays, so the peer needn't know of the other leg's new media. But the
+    // codec can't change.
+    if (local_.is_relay() && running.remote.port &&
+        (user.command == proposal || user.command == request)) {
+        call_media current = running_.selected();
+        if (user.command == request)
+            current.command = proposal;
+        else if (!has_running_codec(media))
+            current = running_.refusal();
+        return call_.deliver(sig_event_channels{std::move(current)});
+    }
     if (!has_other_legs_media())
         return;
     const bool opens = running.coder && !running.remote.port; // the peer's address will follow

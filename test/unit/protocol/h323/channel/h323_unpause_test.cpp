@@ -248,6 +248,27 @@ TEST(h323_unpause, a_sip_phone_may_renegotiate_while_the_h323_phone_holds) {
         }
 }
 
+// Without an answer, a SIP phone would wait for two seconds.
+TEST(h323_unpause, a_relay_answers_new_media_of_a_sip_phone_at_once) {
+    using enum channels_command;
+    const call_media other_codec{descriptor_of(channels_type::relay, {coder::g722}), proposal};
+    for (const auto& kind : {phone_kinds[1], phone_kinds[3]})
+        for (const call_media& asked : {other_codec, call_media{.command = request}}) {
+            SCOPED_TRACE(lib_string("%s %u", kind.name, asked.command));
+            two_calls box(kind.settings, kind.settings);
+            box.call(move::relay);
+            box.out.logic = {};
+            box.out.heard.forget();
+            box.out.order(leg::channels_facility, asked);
+            serial_queue_run();
+            const call_media& answer = box.out.heard.last<sig_event_channels>().media;
+            if (asked.command == request)
+                EXPECT_EQ(answer.command, proposal);
+            else
+                EXPECT_EQ(answer.refusal, media_refusal::refused);
+        }
+}
+
 // Between two PBXs, each with a SIP phone.
 TEST(h323_unpause, sip_phones_at_both_ends_may_move_their_media_at_the_same_time) {
     const auto media_at = [](uint16_t port) {
