@@ -262,11 +262,6 @@ void sip_app_command::begin_exchange() {
     last_.offer.clear();
 }
 
-void sip_app_command::make_awaited_offer() {
-    if (!offer_to_peer() && call_.state() == sip_call_state::idle)
-        exchange_.accept(invite_lacks_offer); // the first INVITE will ask the peer for an offer
-}
-
 // Gives the peer's offer to the call layer again, with the full time for an answer.
 void sip_app_command::restart_answer() {
     sip_answer_deadline& deadline = call_.answer_deadline;

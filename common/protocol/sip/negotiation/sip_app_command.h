@@ -108,7 +108,7 @@ private:
     void give_known_answer();
     void begin_exchange();
     void request_offer_from_peer() { exchange_.accept(app_requests_offer); }
-    void make_awaited_offer();
+    void make_awaited_offer() { offer_to_peer(); }
     void restart_answer();
     void offer_answer();
     void refuse_peers_offer();

@@ -383,9 +383,6 @@ received_sdp::result received_sdp::replace_offer() {
 }
 
 void received_sdp::handle_response() {
-    if (call_.outgoing && !modifies())
-        exchange_.accept(invite_lacks_offer);
-
     if (exchange_.is_one_of({peer_must_answer, peer_answered})) {
         store_answer();
     } else if (exchange_.is(peer_must_offer)) {
