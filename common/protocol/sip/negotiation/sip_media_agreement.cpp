@@ -150,8 +150,6 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer,
     call_.note_function("channels_updated", "Coder selection failed - restore channel config");
     coders.run(running);
     call_.media.restore_session();
-    // The roles of both sides in the exchange stay the same.
-    call_.exchange.set_offerer(descriptions_.app.offers() ? sip_side::app : sip_side::peer);
     descriptions_.change.refuses_fax = true;
     return true;
 }

@@ -124,11 +124,9 @@ bool sip_offer_answer::accept(sip_exchange_event what) {
     });
     if (step == std::end(exchange_steps))
         return false;
-    const sip_exchange before = state_;
     change_state(step->next, step->reason);
-    const bool by_app = offered_by_app.has(step->next);
-    if (step->next != idle && (before == idle || by_app != offered_by_app.has(before)))
-        set_offerer(by_app ? sip_side::app : sip_side::peer);
+    if (step->next != idle)
+        set_offerer(offered_by_app.has(step->next) ? sip_side::app : sip_side::peer);
     return true;
 }
 
