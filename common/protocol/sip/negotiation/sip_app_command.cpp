@@ -176,12 +176,6 @@ void sip_app_command::offer_silence_to_app() {
                   .command = proposal}});
 }
 
-void sip_app_command::forget_descriptions() {
-    peer_.clear();
-    app_.clear();
-    last_.offer.clear();
-}
-
 // The peer has refused the last offer, and we were about to send it again without encryption. A new
 // offer replaces it.
 void sip_app_command::replace_refused_offer() {
@@ -253,13 +247,13 @@ bool sip_app_command::offer_to_peer() {
 
 void sip_app_command::begin_exchange() {
     peer_.clear();
+    last_.offer.clear();
     if (offer_to_peer()) {
         change_.wanted_answer = command_for_answer();
         return;
     }
     request_offer_from_peer();
     app_.clear();
-    last_.offer.clear();
 }
 
 // Gives the peer's offer to the call layer again, with the full time for an answer.

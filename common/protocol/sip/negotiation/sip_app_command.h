@@ -99,7 +99,6 @@ private:
     void note_silence() { last_.has_closed_media |= is_silence(); }
     void turn_into_request();
     void offer_silence_to_app();
-    void forget_descriptions();
     void withdraw_answer();
     void replace_answer();
     void end_exchange() { exchange_.accept(exchange_ends); }

@@ -73,7 +73,7 @@ const sip_app_command::rule sip_app_command::answers_without_offer[] = {
 // Rules for media that the call layer has described before, and that have changed.
 const sip_app_command::rule sip_app_command::changes[] = {
     {{request}, {idle}, &self::peer_transfers_held_party, &self::offer_silence_to_app, handled},
-    {any, {idle}, &self::media_have_changed, &self::forget_descriptions, go_on},
+    {any, {idle}, &self::media_have_changed, do_nothing, go_on},
     {{proposal}, {app_offered}, &self::media_have_changed, &self::replace_refused_offer, go_on},
     // New media answer the silence that we have offered for a peer that transfers the call.
     {{proposal}, {app_must_answer}, &self::media_have_changed, do_nothing, go_on},
@@ -141,10 +141,8 @@ bool sip_app_command::handle() {
         return true;
     adopt_source();
     apply(offers_and_answers);
-    if (new_.command == proposal) {
+    if (new_.command == proposal)
         write_offer(last_.offer);
-        last_.offer.next_version();
-    }
     call_.agreement.settle();
     return true;
 }
