@@ -79,7 +79,6 @@ private:
     bool peer_transfers_held_party() const {
         return new_.empty() && call_.transfer.is_peer_leaving() && call_.hold.is_held_by_peer();
     }
-    bool media_have_changed() const { return have_changed_; }
     bool peer_lacks_new_party() const;
     bool offers_exclude_each_other() const;
 
@@ -133,7 +132,6 @@ private:
     sip_app_channels& last_;
     const private_event_media& given_;
     sip_new_channels new_;
-    bool have_changed_ = false;
     bool offer_has_crossed_ = false;
 };
 

@@ -73,13 +73,13 @@ const sip_app_command::rule sip_app_command::answers_without_offer[] = {
 // Rules for media that the call layer has described before, and that have changed.
 const sip_app_command::rule sip_app_command::changes[] = {
     {{request}, {idle}, &self::peer_transfers_held_party, &self::offer_silence_to_app, handled},
-    {any, {idle}, &self::media_have_changed, do_nothing, go_on},
-    {{proposal}, {app_offered}, &self::media_have_changed, &self::replace_refused_offer, go_on},
+    {any, {idle}, always, do_nothing, go_on},
+    {{proposal}, {app_offered}, always, &self::replace_refused_offer, go_on},
     // New media answer the silence that we have offered for a peer that transfers the call.
-    {{proposal}, {app_must_answer}, &self::media_have_changed, do_nothing, go_on},
+    {{proposal}, {app_must_answer}, always, do_nothing, go_on},
     // The call was forwarded before the peer got the answer.
-    {{request}, {app_answered}, &self::media_have_changed, &self::withdraw_answer, go_on},
-    {any, {app_answered}, &self::media_have_changed, &self::replace_answer, go_on},
+    {{request}, {app_answered}, always, &self::withdraw_answer, go_on},
+    {any, {app_answered}, always, &self::replace_answer, go_on},
 };
 
 // Rules for media that the call layer has described before, and that are unchanged. The peer knows
@@ -159,9 +159,9 @@ sip_app_command::next sip_app_command::compare_with_earlier() {
         call_.note_function("channels_in", "Start reverse negotiation %s...",
                             call_.state() == sip_call_state::holding ? "while Holding " : "");
     }
-    have_changed_ =
+    const bool have_changed =
         new_.empty() || !new_.sdp.empty() || count_as_new || new_.differ_from(app_.record);
-    if (const next then = apply(changes); then != no_rule)
+    if (const next then = have_changed ? apply(changes) : no_rule; then != no_rule)
         return then;
     call_.note_function("channels_in", "Already have this descriptor ...");
     return apply(repetitions);
