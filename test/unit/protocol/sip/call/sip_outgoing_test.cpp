@@ -723,6 +723,27 @@ TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
     EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS"); // the peer's answer
 }
 
+// The other party's phone has not answered in time, so its earlier media were assumed.
+TEST(sip_outgoing, an_ack_still_waits_for_a_better_answer_than_an_assumed_one) {
+    for (const bool is_answered_late : {true, false}) {
+        outgoing_rig rig;
+        app_call& app = rig.connect_outgoing();
+        app.send_media({.command = request});
+        rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+        rig.pass(3 * ticks_per_second);
+        call_media assumed = app_media(select);
+        assumed.refusal = media_refusal::unanswered;
+        app.send_media(std::move(assumed));
+        EXPECT_EQ(rig.sent(), "INVITE");
+        if (is_answered_late)
+            app.send_media(app_media(select, 4002));
+        rig.pass(3 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "ACK");
+        EXPECT_TRUE(str::contains(rig.last("ACK").body(),
+                                  is_answered_late ? "m=audio 4002 " : "m=audio 4000 "));
+    }
+}
+
 TEST(sip_outgoing, a_peer_may_offer_after_it_has_refused_to) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();

@@ -1136,6 +1136,23 @@ TEST(sip_facility, a_held_peer_whose_retrieval_crosses_ours_is_notified_of_ours)
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
+// The phone knows that it was retrieved, so now it limits its audio for a reason of its own.
+TEST(sip_facility, a_phone_can_stop_sending_after_an_earlier_hold) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.send_facility(fty_event_hold_notify{});
+    rig.peer_answers("recvonly");
+    app.send_facility(fty_event_retrieve_notify{});
+    rig.peer_answers("sendrecv");
+    rig.peer_offers("recvonly", 6100);
+    const packet_list& passed_on = app.last<sig_event_channels>().media.faststart;
+    EXPECT_EQ(direction_of({passed_on.begin()->str()}), "recvonly");
+    app.send_media(app_media(select));
+    std::ignore = rig.sent();
+    rig.request("ACK");
+    EXPECT_EQ(rig.sent(), "");
+}
+
 // Some parties close their media while they are on hold, and others while they hold.
 TEST(sip_facility, a_retrieval_needs_no_answer_of_a_party_that_holds_with_closed_media) {
     for (const bool both_hold : {false, true}) {
