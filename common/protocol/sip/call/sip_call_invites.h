@@ -25,6 +25,10 @@ public:
     sip_tas_invite* modifying() const { return modifying_; } // the peer's re-INVITE, until its ACK
     // The peer's UPDATE while it waits for the call layer's answer.
     sip_tas* update() const { return update_; }
+    // True if the peer's re-INVITE or UPDATE has no final response yet, and can still be refused.
+    bool has_unanswered_change() const {
+        return update_ || (modifying_ && !modifying_->is_final());
+    }
     void set_opening(sip_tas_invite& invite) { opening_ = &invite; }
     void set_modifying(sip_tas_invite& invite) {
         modifying_ = &invite;

@@ -91,8 +91,7 @@ bool sip_app_command::offers_silence() const {
 bool sip_app_command::peer_awaits_media() const {
     const sip_call_invites& open = call_.invites;
     return (exchange_.is(app_must_answer) || !descriptions_.before.app.empty()) &&
-           (sip_is_unanswered(open.modifying()) || open.update() ||
-            (open.sent() && sip_awaits_ack(*open.sent())));
+           (open.has_unanswered_change() || (open.sent() && sip_awaits_ack(*open.sent())));
 }
 
 void sip_app_command::describe_silence() {
@@ -280,7 +279,7 @@ void sip_app_command::offer_answer() {
 // True if one side offers only audio, and the other only T.38. Neither offer can then count as an
 // answer: it would close all streams.
 bool sip_app_command::offers_exclude_each_other() const {
-    if (!sip_is_unanswered(call_.invites.modifying()) && !call_.invites.update())
+    if (!call_.invites.has_unanswered_change())
         return false; // an ACK can't refuse the peer's offer
     const auto has_open_fax = [](const channels& record) {
         return std::ranges::any_of(record.coders, [](const coder_entry& entry) {

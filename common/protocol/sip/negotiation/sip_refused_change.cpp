@@ -46,7 +46,7 @@ bool sip_app_media::handle_refusal(const private_event_media& given) {
 }
 
 bool sip_app_media::must_refuse_change() const {
-    if (!sip_is_unanswered(call_.invites.modifying()) && !call_.invites.update())
+    if (!call_.invites.has_unanswered_change())
         return false;
     // A peer that has requested an offer gets the earlier media instead. But with SRTP, its answer
     // in the ACK may have a new key, which the other party would never learn.
