@@ -69,7 +69,7 @@ void sip_answer_deadline::on_timer() {
     sip_call_invites& open = call_.invites;
     // The 200 has offered inactive audio, because the call layer wants an offer of the peer. The
     // exchange goes on after the ACK, which may take long.
-    if (open.opening() && open.opening()->is_final() && !open.modifying() && !open.update())
+    if (open.opening() && open.opening()->is_final() && !open.update())
         return;
     // The user has answered an offerless INVITE, but the call layer has no media yet.
     if (sip_is_unanswered(open.opening()) && !open.update() && call_.was_connected() &&
