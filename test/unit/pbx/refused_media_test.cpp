@@ -37,6 +37,10 @@ public:
     void respond(unsigned code, const std::string& lines = {}) {
         socket_.send_to(pbx_, peer_.response(last("INVITE"), code, sdp(lines)));
     }
+    void repeat_sdp(const std::string& lines) { // with the same version
+        --version_;
+        respond(200, lines);
+    }
     void begin_call(const char* number) {
         peer_.call_id = "call";
         peer_.other = lib_string("<sip:%s@pbx.example>", number);
@@ -150,6 +154,45 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
         run_for(40 * ticks_per_second);
         EXPECT_EQ(office.box.pbx().legs().count(), 0u);
     }
+}
+
+// Bob's phone is slow, and accepts the new port after Anna's phone has returned to its earlier one.
+TEST(refused_media, a_late_answer_makes_both_phones_negotiate_again) {
+    small_office office;
+    phone anna(office.rig, "anna", 60), bob(office.rig, "bob", 70);
+    anna.begin_call("20");
+    anna.request("INVITE", "m=audio 6000 RTP/AVP 8");
+    bob.join(bob.last("INVITE"));
+    bob.respond(200, "m=audio 7000 RTP/AVP 8");
+    anna.join(anna.last("200"));
+    anna.request("ACK");
+
+    anna.request("INVITE", "m=audio 6010 RTP/AVP 8");
+    run_for(4 * ticks_per_second);
+    EXPECT_EQ(anna.newest(), "504");
+    anna.request("ACK");
+    bob.repeat_sdp("m=audio 7000 RTP/AVP 8");
+    run_for(ticks_per_second);
+    EXPECT_EQ(anna.newest(), "INVITE");
+    anna.respond(200, "m=audio 6000 RTP/AVP 8");
+    run_for(ticks_per_second);
+    EXPECT_TRUE(str::contains(bob.last("INVITE").body(), "m=audio 6000 "));
+}
+
+// Anna's phone would answer an offer with a new key in its ACK, and Bob's phone wouldn't learn it.
+TEST(refused_media, a_phone_with_srtp_gets_no_offer_if_the_other_refuses_to_make_one) {
+    small_office office;
+    phone anna(office.rig, "anna", 60), bob(office.rig, "bob", 70);
+    anna.begin_call("20");
+    anna.request("INVITE", "m=audio 6000 RTP/SAVP 8;" + key + "01");
+    bob.join(bob.last("INVITE"));
+    bob.respond(200, "m=audio 7000 RTP/SAVP 8;" + key + "02");
+    anna.join(anna.last("200"));
+    anna.request("ACK");
+
+    anna.request("INVITE");
+    bob.respond(488);
+    EXPECT_EQ(anna.newest(), "488");
 }
 
 // Returns the port to which Bob's H.323 phone sends after each offer of Anna's SIP phone.
