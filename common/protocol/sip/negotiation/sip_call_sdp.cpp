@@ -136,10 +136,9 @@ text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source 
 
 sip_call_sdp::source sip_call_sdp::source_for(sip_reinvite_reason reason) const {
     using enum sip_reinvite_reason;
-    // A call that never had media is refreshed with an inactive offer: without one, the ACK would
-    // have to answer an offer of the peer.
-    if (reason == refresh && descriptions_.app.empty() && descriptions_.app.sdp.empty() &&
-        descriptions_.agreed.coders.empty())
+    // A call without media is refreshed with an inactive offer: without one, the ACK would have to
+    // answer an offer of the peer.
+    if (reason == refresh && descriptions_.app.empty() && descriptions_.app.sdp.empty())
         return source::silence;
     return reason == call_setup || reason == modification ||
                    (reason == refresh && app_tells_direction())

@@ -499,6 +499,19 @@ TEST(sip_facility, a_pause_that_ends_before_the_ack_is_not_signalled) {
     EXPECT_EQ(rig.sent(), "");
 }
 
+// The other party has ended its hold, but a program of the user still holds the call.
+TEST(sip_facility, a_paused_call_is_refreshed_with_an_offer_after_a_retrieval) {
+    talking_rig rig("", "Session-Expires: 90;refresher=uas\r\n");
+    rig.app.send_facility(fty_event_remote_hold{});
+    rig.peer_answers("inactive");
+    rig.app.channel.send(channel_event_pause{});
+    rig.app.send_facility(fty_event_remote_retrieve{});
+    std::ignore = rig.sent();
+    rig.pass(45 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(direction_of(rig.last("INVITE")), "inactive");
+}
+
 // The new hold ends before it could be signalled, so it must not be signalled later.
 TEST(sip_facility, a_hold_that_waits_ends_with_its_retrieval) {
     for (const bool by_client : {false, true}) {
