@@ -94,6 +94,21 @@ TEST(sip_srtp, a_plain_call_stays_plain_when_refreshed_or_held) {
     app.send_facility(fty_event_hold_notify{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
               "m=audio 6000 RTP/AVP 8 13;a=sendonly");
+
+    // The other party has closed its media, so the peer gets the earlier ones.
+    rig.peer_answers("recvonly");
+    app.send_media({.channels = packet_from_type(channels_type::remote), .command = select});
+    rig.request("INVITE");
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}), "m=audio 6000 RTP/AVP 8 13");
+}
+
+// Phones with our own stack offer this when they retrieve a call, and also accept plain RTP.
+TEST(sip_srtp, an_offer_of_srtp_alone_does_not_end_a_plain_call) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_outgoing();
+    rig.request("INVITE", offering("m=audio 6100 RTP/SAVP 8;" + crypto_line, 2));
+    app.send_media(media_of("G711A", select));
+    EXPECT_EQ(rig.sent(), "200");
 }
 
 TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
