@@ -162,7 +162,7 @@ static void read_final_media(sip_call& call, sip_reinvite_reason reason, const S
         reason = sip_reinvite_reason::retrieve; // follow the peer as after a retrieval
     if (!negotiates_media(reason)) {
         client.note_function("recv_connect", "Ignore SDP ...");
-        if (sdp && reason == sip_reinvite_reason::obsolete)
+        if (sdp)
             call.sdp.note_added_streams(sdp);
         return call.media.abandon_exchange();
     }
