@@ -34,9 +34,11 @@ private:
             return;
         std::string message = query->data.str();
         const bool asks_for_service = message.at(message.size() - 3) == 33;
+        const bool tls = str::contains(message, "_sips");
         message.replace(2, 6, bytes("8180 0001 0001"));
-        message += bytes(asks_for_service ? "c00c 0021 0001 0000003c 0008 0000 0000 13c4 c016"
-                                          : "c00c 0001 0001 0000003c 0004 c6336402");
+        message += bytes(!asks_for_service ? "c00c 0001 0001 0000003c 0004 c6336402"
+                         : tls             ? "c00c 0021 0001 0000003c 0008 0000 0000 13c5 c017"
+                                           : "c00c 0021 0001 0000003c 0008 0000 0000 13c4 c016");
         send(socket_, socket_event_sendto{query->src_addr, query->src_port, packet(message)});
     }
 
@@ -51,7 +53,7 @@ enum class ip_version : bool { ip4, ip6 };
 // blocked.
 class networked_device {
 public:
-    // If `sip_options` begin with "TCP", SIP uses TCP.
+    // If `sip_options` begin with "TCP" or "TLS", SIP uses that.
     networked_device(ip_rig& rig, wired_port& port, int number, ip_version version,
                      const char* sip_options)
         : rig_(rig), port_(&port), number_(number), version_(version), sip_options_(sip_options),
@@ -83,8 +85,10 @@ public:
 
 private:
     void start() {
-        const std::string ip = name("IP");
-        std::string sip_sockets = ip + " -", h323_sockets = ip + " - - -";
+        const std::string ip = name("IP"), certificate = name("CERT");
+        const bool uses_tls = std::string_view(sip_options_).starts_with("TLS");
+        const std::string sip_net = uses_tls ? name("TLS") : ip;
+        std::string sip_sockets = sip_net + " -", h323_sockets = ip + " - - -";
         if (version_ == ip_version::ip4) {
             rig_.start("ip", ip.c_str(), "0 LOG SNMP");
             rig_.attach(
@@ -94,14 +98,16 @@ private:
             rig_.start("ip6", ip.c_str(), "0 LOG");
             rig_.attach(ip.c_str(), *port_,
                         lib_string("/mode static /addr 2001:db8::%u/64", number_));
-            sip_sockets = "- " + ip;
+            sip_sockets = "- " + sip_net;
             h323_sockets = "- - " + ip + " -";
         }
+        rig_.start("test_device_certificate", certificate.c_str());
+        if (uses_tls)
+            rig_.start("tls", sip_net.c_str(), lib_string("0 %s %s", ip, certificate));
         rig_.start("dns", name("DNS").c_str(), "0 " + ip);
         rig_.start("sip", name("SIP").c_str(),
                    lib_string("0 %s LOG %s %s", sip_sockets, name("DNS"), sip_options_));
         rig_.start("h323", name("H323-").c_str(), lib_string("0 %s LOG -", h323_sockets));
-        rig_.start("test_device_certificate", name("CERT").c_str());
     }
 
     ip_rig& rig_;

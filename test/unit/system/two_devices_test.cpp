@@ -45,13 +45,13 @@ static void tell_story(two_devices& rig, int choice, uint32_t pause) {
 }
 
 TEST(two_devices, phones_call_hold_consult_and_transfer) {
-    for (const auto& [version, sip_transport] :
-         {std::pair(ip_version::ip4, ""), {ip_version::ip4, "TCP"}, {ip_version::ip6, ""}})
-        for (int choice = 0; choice < 8; ++choice) {
-            SCOPED_TRACE(lib_string("%u %s %u", version, sip_transport, choice));
-            two_devices rig(version, sip_transport);
-            tell_story(rig, choice, ticks_per_second);
-        }
+    for (const ip_version version : {ip_version::ip4, ip_version::ip6})
+        for (const char* sip_transport : {"", "TCP", "TLS"})
+            for (int choice = 0; choice < 8; ++choice) {
+                SCOPED_TRACE(lib_string("%u %s %u", version, sip_transport, choice));
+                two_devices rig(version, sip_transport);
+                tell_story(rig, choice, ticks_per_second);
+            }
 }
 
 TEST(two_devices, both_parties_hold_and_retrieve) {

@@ -20,8 +20,9 @@ static module_of<sip> sip_kind("sip");
 
 sip::sip(arguments start_line) : sip(start_line[0], sip_start_line(start_line)) {}
 
-static sip_protocol protocol_of(const sip_start_line& line, const socket_provider* sockets) {
-    if (sockets && (sockets->is_tls() || line.ip4_provider.view().starts_with("TLS")))
+static sip_protocol protocol_of(const sip_start_line& line, const socket_provider* ip4,
+                                const socket_provider* ip6) {
+    if (ip4 ? ip4->is_tls() || line.ip4_provider.view().starts_with("TLS") : ip6 && ip6->is_tls())
         return sip_protocol::tls;
     return line.tcp ? sip_protocol::tcp : sip_protocol::udp;
 }
@@ -29,7 +30,7 @@ static sip_protocol protocol_of(const sip_start_line& line, const socket_provide
 sip::sip(const char* name, sip_start_line line)
     : sip_provider(name), commands_(std::make_unique<sip_commands>(*this)) {
     find_providers(line);
-    begin(protocol_of(line, ip4_provider));
+    begin(protocol_of(line, ip4_provider, ip6_provider));
     update(std::move(line));
 }
 
