@@ -14,7 +14,7 @@ namespace {
 
 class phones : public people_with_phones {
 public:
-    explicit phones(unsigned seed) : people_with_phones(seed, make_people()) {
+    explicit phones(unsigned seed) : people_with_phones(seed, make_people()), habits_(seed + 2) {
         one_of(people_).holds_by_notice = true;
         run_for(10 * ticks_per_second);
         for (phone_user& each : people_)
@@ -198,12 +198,14 @@ private:
         run_for(10 * ticks_per_second);
     }
 
+    chance habits_; // draws what the story doesn't tell
     const bool network_fails_ = one_in(3);
     uint32_t repaired_at_ = 0; // when the network worked again
     // Sessions that aren't refreshed in time end, so stories in which the network fails have no
     // session timer.
-    const std::string sip_options_ =
-        std::string(one_in(3) ? "TCP " : "") + (network_fails_ ? "" : "/session-expires 90");
+    const std::string sip_options_ = std::string(one_in(3) ? "TCP " : "") +
+                                     (habits_.one_in(3) ? "/ice-disabled " : "") +
+                                     (network_fails_ ? "" : "/session-expires 90");
     two_devices rig_{ip_version::ip4, sip_options_.c_str()};
     std::optional<outside_line> line_;
     std::string alive_before_;

@@ -120,6 +120,24 @@ TEST(two_devices, a_party_that_holds_twice_during_a_hold_is_heard_again) {
     }
 }
 
+// A SIP phone without ICE offers no DTLS, but the H.323 phone does when it retrieves.
+TEST(two_devices, a_phone_without_ice_hears_a_party_that_retrieves_with_dtls) {
+    two_devices rig(ip_version::ip4, "/ice-disabled");
+    desk_phone anna = rig.add_phone(rig.first, phone_stack::sip, "anna", "hers", srtp_keying::dtls),
+               bob = rig.add_phone(rig.second, phone_stack::h323, "bob", "his", srtp_keying::dtls);
+    run_for(10 * ticks_per_second);
+    desk_phone::conversation &out = anna.dial("20"), &in = bob.answer();
+    run_for(ticks_per_second);
+    bob.hold(in);
+    run_for(ticks_per_second);
+    bob.retrieve(in);
+    run_for(ticks_per_second);
+    EXPECT_TRUE(desk_phone::talk(out, in));
+    anna.hang_up(out);
+    run_for(ticks_per_second);
+    EXPECT_TRUE(out.over && in.over);
+}
+
 TEST(two_devices, phones_also_work_while_frames_are_lost_doubled_and_overtaken) {
     for (int seed = 1; seed <= 16; ++seed) {
         SCOPED_TRACE(seed);

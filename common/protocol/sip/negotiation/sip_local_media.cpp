@@ -130,8 +130,7 @@ void sip_local_media::take_transport(const sip_call& call, const media_transport
     engine_.unused_audio = engine_.unused_t38 = {};
     if (never_ice) {
         own.audio = own.t38 = {};
-        if (peer_has_dtls)
-            own.audio.fingerprint = reported.audio.fingerprint;
+        (peer_has_dtls ? own.audio : engine_.unused_audio).fingerprint = reported.audio.fingerprint;
     } else if (peer_has_no_ice) {
         engine_.unused_audio = std::exchange(own.audio, {});
         engine_.unused_t38 = std::exchange(own.t38, {});
@@ -238,6 +237,11 @@ void sip_local_media::answer() {
         offered_.audio = engine_.own.audio = std::exchange(engine_.unused_audio, {});
         offered_.t38 = engine_.own.t38 = std::exchange(engine_.unused_t38, {});
     }
+    // Without ICE we offer no DTLS, but the peer may offer it later.
+    if (offered_.audio.fingerprint.empty() &&
+        channels_has_fingerprint(channel_.call()->media.peer().record))
+        offered_.audio.fingerprint = engine_.own.audio.fingerprint =
+            engine_.unused_audio.fingerprint;
     channels answer = offered_;
     if (!engine_.own.rtp_port) // closed during a hold, so ICE and DTLS with the peer would fail
         answer.audio = answer.t38 = {};

@@ -55,7 +55,8 @@ private:
 
     struct engine_state {
         media_transport own;
-        // Our candidates, if the peer's first offer had none, so they haven't been signalled.
+        // What the peer hasn't been told: our candidates, if its first offer had none, and our
+        // fingerprint, if we offered without ICE.
         candidate_section unused_audio, unused_t38;
         bool initializing = false;
         bool closing = false;
