@@ -120,14 +120,14 @@ static void write_counters(const radio_counters& counters, xml_io& xml, xml_io::
 
 void dectmaster_reg::write_xml(xml_io& xml, xml_io::index parent) const {
     const xml_io::index element = xml.add_tag(parent, "radio");
-    xml.add_attrib(element, "name", xml_characters(name_)); // perhaps from an unauthenticated radio
+    xml.add_attrib(element, "name", name_);
     if (!id_.empty())
         xml.add_attrib(element, "id", id_);
     xml.add_flag(element, "static", kind_ == radio_kind::fixed);
     xml.add_flag(element, "dyn", kind_ == radio_kind::dynamic);
     xml.add_flag(element, "uninit", waits_for_configuration());
     if (product_)
-        xml.add_attrib(element, "product", xml_characters(device_name()));
+        xml.add_attrib(element, "product", device_name());
     if (registered())
         write_registration(xml, element);
     xml.add_attrib(element, "dect-version", status_.dect_version);

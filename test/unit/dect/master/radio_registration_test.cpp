@@ -109,9 +109,12 @@ TEST(radio_gatekeeper, an_unconfigured_radio_gets_its_configuration_and_nothing_
     std::ignore = known.received();
     const dect_test_radio unconfigured =
         rig.register_at("RADIOS-UNINIT", "RADIO:ZB11-02",
-                        {.product = octets(byte_view(std::string_view("ZB11:\1Hall")))});
+                        {.product = octets(byte_view(std::string_view("ZB11:\1Hall"))),
+                         .version = octets("\1x", 2)});
     EXPECT_NE(unconfigured.reference, 0u);
-    EXPECT_TRUE(str::contains(shown_radios(rig), "product=\"Hall\""));
+    const std::string shown = shown_radios(rig);
+    EXPECT_TRUE(str::contains(shown, "product=\"Hall\"") && str::contains(shown, "version=\"x\""))
+        << shown;
     unconfigured.send(users_request{.all = true, .sys_config = true});
     unconfigured.send(radio_request{.ipei = "000010000011", .ck_request = true});
     unconfigured.send(handset_added_ack{.ipei = "000010000011", .display = "x"});
