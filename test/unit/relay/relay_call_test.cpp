@@ -206,6 +206,15 @@ TEST(relay_call, is_listed_with_its_protocol_after_new_statistics) {
     EXPECT_TRUE(str::contains(calls, R"(prot="H323" mode="LOCAL")")) << calls;
 }
 
+TEST(relay_call, a_garbled_number_does_not_break_the_list) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
+    sig_event_setup setup = relay_rig::setup_to("20");
+    setup.cgpn = party_number(party_number::unknown, "1\0010");
+    const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
+    const std::string calls = rig.command("xml-calls");
+    EXPECT_TRUE(str::contains(calls, "r-num=\"10\"")) << calls;
+}
+
 TEST(relay_call, only_a_failure_leads_to_the_next_route) {
     const struct {
         uint8_t cause;
