@@ -28,13 +28,15 @@ module_event_upload_result users_import::on_upload(const module_event_upload& pi
 }
 
 packet users_import::end_of_file(file_kind kind) {
-    constexpr std::string_view workbooks[] = {"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1", "PK\x03\x04"};
+    // Workbooks and UTF-16 would be read as users with meaningless names.
+    constexpr std::string_view unreadable[] = {"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1", "PK\x03\x04",
+                                               "\xff\xfe", "\xfe\xff"};
     constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
     if (kind != kind_)
         return packet("<info name='Import file' cause='Too many simultaneous uploads.'/>");
     if (!file_)
         return packet("<info name='Import file' cause='file too large.'/>");
-    if (std::ranges::any_of(workbooks, [&](auto mark) { return file_->starts_with(mark); }))
+    if (std::ranges::any_of(unreadable, [&](auto mark) { return file_->starts_with(mark); }))
         return packet("<info name='Import file' cause='xls file format not supported.'/>");
     read_file(str::after_prefix(*file_, byte_order_mark).value_or(*file_), kind);
     file_.reset();

@@ -367,6 +367,7 @@ TEST(dect_pages, report_the_wrong_lines_of_a_file) {
         {std::string(0x20001, 'x'), "file too large."},
         {"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1 and more", "xls file format not supported."},
         {"PK\x03\x04 and more", "xls file format not supported."},
+        {"\xff\xfe and more", "xls file format not supported."}, // UTF-16
     };
     for (const auto& [file, cause] : refused)
         EXPECT_EQ(client.upload(2, file),
