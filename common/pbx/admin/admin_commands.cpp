@@ -91,17 +91,8 @@ static const char* filter_command(const admin_request& request) {
     return write_limits(request, record);
 }
 
-// A malformed mask such as "24" would count as 0, and so admit all addresses.
-static bool are_valid_networks(xml_body_element access) {
-    for (const xml_body_element network : access.children())
-        for (const char* name : {"addr", "mask"})
-            if (const text value = network.attribute(name); !value.empty() && !str::to_ip(value))
-                return false;
-    return true;
-}
-
 static const char* access_command(const admin_request& request) {
-    if (!are_valid_networks(request.object))
+    if (!has_valid_networks(request.object))
         return admin_reply::invalid_network;
     admin_record record = next_admin_record(request.pbx);
     if (request.verb == admin_verb::add)

@@ -11,14 +11,17 @@
 
 namespace tarv_os {
 
-static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
+static const char* import_admin_entry(pbx_api& pbx, xml_body_element element) {
     admin_record record{element.text_attribute("h323"), pbx.store().admin().secrets};
     const stored_secrets given = read_record<stored_secrets>(element);
     if (given.key && given.pwd &&
         (given.key != record.secrets.key || given.pwd != record.secrets.pwd))
         record.secrets = given;
-    for (const xml_body_element child : element.children())
+    for (const xml_body_element child : element.children()) {
+        if (!has_valid_networks(child))
+            return "Invalid IP Filter";
         record.read_child(child);
+    }
     directory_write write = admin_entry_write(std::move(record));
     const auto id = guid_of_hex(element.attribute("guid"));
     if (id && !pbx.users().find_user_by_guid(*id)) {
@@ -26,6 +29,7 @@ static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
         mods.insert(mods.begin(), user_record{.guid = *id}.guid_mod());
     }
     pbx.store().write(std::move(write));
+    return nullptr;
 }
 
 // Reads an exported user, except for the password.
@@ -75,10 +79,8 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
         return pbx_not_started;
     if (!element.is("user") || element.attribute("cn").empty())
         return "cn Missing";
-    if (element.attribute("cn") == admin_cn) {
-        import_admin_entry(pbx, element);
-        return nullptr;
-    }
+    if (element.attribute("cn") == admin_cn)
+        return import_admin_entry(pbx, element);
 
     user_record record = read_exported_user(element);
     const pbx_user* of_guid = pbx.users().find_user_by_guid(record.guid);

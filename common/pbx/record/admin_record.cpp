@@ -39,6 +39,14 @@ bool access_list::layout(record_io& io) {
     return true;
 }
 
+bool has_valid_networks(xml_body_element access) {
+    for (const xml_body_element network : access.children())
+        for (const char* name : {"addr", "mask"})
+            if (const text value = network.attribute(name); !value.empty() && !str::to_ip(value))
+                return false;
+    return true;
+}
+
 bool access_lists::admits(const ip_addr& addr, bool authenticated) const {
     return (open.empty() && with_password.empty()) || open.contains(addr) ||
            (authenticated && with_password.contains(addr));

@@ -47,6 +47,10 @@ struct access_list {
     bool operator==(const access_list&) const = default;
 };
 
+// Checks <access> or <access-pwd>. A malformed mask such as "24" would count as 0, and so admit all
+// addresses.
+bool has_valid_networks(xml_body_element access);
+
 class access_lists {
 public:
     access_list open;          // <access>: for all phones

@@ -108,6 +108,8 @@ TEST_F(object_import_export, a_bad_document_reports_the_line_and_keeps_earlier_e
          "PBX import, line 4: cn is reserved Name\n"},
         {"<user cn='eve' pwd='24-characters-are-unread'/></info>", "Import complete",
          "PBX import, line 4: Password is too long.\n"},
+        {"<user cn='_ADMIN_'><access><net addr='192.0.2.0' mask='24'/></access></user></info>",
+         "Import complete", "PBX import, line 4: Invalid IP Filter\n"},
         {"", "Decode error", "PBX import, line 4: Decode error\n"},
         {"<user cn='bob'", "Decode error", "PBX import, line 4: Decode error\n"},
         {"<user cn='bob'></info>", "Decode error", "PBX import, line 4: Decode error\n"},
