@@ -1,6 +1,6 @@
 // The object "trunk": a line to another network, whose gateways register as its devices. The PBX
-// doesn't know how many calls the line can take: a full gateway refuses a call, and the next one
-// gets it. Also the map of this folder.
+// doesn't know how many calls the line can take: if a gateway is full, it refuses the call, and the
+// PBX tries the next gateway. Also the map of this folder.
 //
 //   trunk_config.h      its settings; trunk_numbering.h for the line's numbers
 //   pbx_trunk_call.h    its intercept on each leg of a gateway

@@ -103,8 +103,6 @@ TEST(pbx_call, a_phone_calls_as_its_user_and_a_gateway_may_name_others) {
     EXPECT_EQ(rig.phones().refusal.value(), cause_call_rejected);
 }
 
-// Tests which facilities reach Bob's phone, in the setup and during the call. A phone can only name
-// itself as the party in them, while a trunk line may name others.
 TEST(pbx_call, a_withheld_number_stays_withheld_when_it_changes) {
     office rig;
     rig.connect(rig.anna, "20", rig.bob);
@@ -115,6 +113,8 @@ TEST(pbx_call, a_withheld_number_stays_withheld_when_it_changes) {
     EXPECT_TRUE(rig.leg_of("carol").parties().remote.number.is_restricted());
 }
 
+// Tests which facilities reach Bob's phone, in the setup and during the call. A phone can only name
+// itself as the party in them, while a trunk line may name others.
 TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
     const fty_party boss(party_number::from_text("1"), ucs2_text(u"boss"));
     const struct {

@@ -450,7 +450,7 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     EXPECT_FALSE(anna->is_over());
 }
 
-TEST(pbx_mobility, a_number_dialled_with_pauses_follows_the_rules_of_its_user) {
+TEST(pbx_mobility, a_call_dialled_with_pauses_is_diverted_like_others) {
     mobile_office rig;
     rig.put_user("anna", "10", {"<user cfnr='5'/>", "<cd type='cfnr'><ep e164='30'/></cd>"});
     const fake_call_ptr mobile = rig.call_in();
