@@ -216,30 +216,28 @@ void pbx_mobility_call::give_up() {
     close(cause_ie::of(cause_no_user_responding));
 }
 
-// If the mobile was the last to ring, its user counts as busy, whatever the cause. The same applies
-// if the call was declined, or if the mobile is busy and a single call makes the user busy: the
-// user's phones then stop ringing.
+// The user's other phones stop ringing if the call was declined, or if the mobile is busy and a
+// single call makes the user busy. If no other phone rings, the user counts as busy, whatever the
+// cause.
 void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     const pbx_mobility_local* line = lines_.active();
-    pbx_connector_api* caller = line ? line->links().calling_leg() : nullptr;
+    const pbx_connector_api* caller = line ? line->links().calling_leg() : nullptr;
     if (!caller)
         return close(cause);
 
-    const cause_ie busy = cause_ie::of(cause_user_busy);
-    if (line->rings_alone())
-        return close(busy);
     // Tones from a SIP line may also say that the mobile is busy.
     const bool declined =
         line->state().has_seen(call_message::x_alert) &&
         (cause.is(cause_call_rejected) || (cause.is(cause_user_busy) && !sent_only_tones_));
     const bool busy_for_all =
         cause.is(cause_user_busy) && owner_.settings().is_busy_with_any_phone();
-    if (!declined && !busy_for_all)
-        return close(cause);
-    std::vector<pbx_connector_api*> others = caller->links().called_legs();
-    std::erase(others, line);
-    unlink_and_release(others);
-    close(busy); // the router then follows the user's busy rule
+    if (declined || busy_for_all) {
+        std::vector<pbx_connector_api*> others = caller->links().called_legs();
+        std::erase(others, line);
+        unlink_and_release(others);
+    }
+    // The router then follows the user's busy rule.
+    close(line->rings_alone() ? cause_ie::of(cause_user_busy) : cause);
 }
 
 } // namespace tarv_os
