@@ -17,7 +17,6 @@ h323_media_message h323_channel::setup_faststart(call_media user) {
     h323_media_message setup = fast_connect_.setup(with_pending(std::move(user)));
     owes_offer_ = local_.mode() == media_mode::remote && local_.own().coders.empty();
     state_ = state::fast_start;
-    pause_progress();
     return setup;
 }
 
@@ -26,7 +25,6 @@ h323_media_message h323_channel::local_channels(call_media user) {
     if (state_ == state::init) {
         state_ = state::agreeing;
         message = fast_connect_.answer_setup(with_pending(std::move(user)));
-        pause_progress();
     } else if (session_.uses_efc()) {
         if (user.channels && (local_.is_transit() || local_.other_leg_chooses()))
             message = fast_connect_.next_message(user);
@@ -106,7 +104,6 @@ call_media h323_channel::message_received(h323_media_message message) {
         if (state_ == state::fast_start) {
             state_ = state::agreeing;
             result = fast_connect_.answer_faststart(message);
-            pause_progress();
         } else {
             fast_connect_.drop_late_answer(message);
         }
@@ -160,11 +157,8 @@ void h323_channel::h245_up() {
     if (state_ != state::agreeing || fast_connect_.awaits_answer() ||
         !session_.transport.can_go_up())
         return;
-    if (session_.go_up()) {
-        pause_progress();
-        if (local_.is_transit())
-            running_.media_update();
-    }
+    if (session_.go_up() && local_.is_transit())
+        running_.media_update();
     if (session_.uses_efc())
         return;
     if (h323_peer_media* peer = call_.peer_media())

@@ -59,8 +59,8 @@ void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_add
                     .command = channels_command::proposal,
                     .faststart = std::exchange(other_items_, {})};
     if (local_.mode() == media_mode::start)
-        pause_progress();
-    else if (descriptor || pending_)
+        return; // the media follow from the other channel
+    if (descriptor || pending_)
         select_mode(descriptor ? descriptor : pending_->channels);
     else if (local_.is_paused())
         end_start(start_result::ready);

@@ -46,7 +46,6 @@ void h323_channel::prepare_message(channels_command command, packet_list items) 
 void h323_channel::agree(phase next) {
     state_ = state::agreeing;
     session_.enter(next);
-    pause_progress();
 }
 
 // ---- Media in this device

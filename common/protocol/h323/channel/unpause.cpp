@@ -219,6 +219,8 @@ void h323_channel::open_anew(const packet& offer) {
     pause_progress();
 }
 
+// Continues when another channel waits and our old media have closed. Call this after each event
+// that may have been the last one missing.
 void h323_channel::pause_progress() {
     if (local_.mode() != media_mode::start || !(unpause_.started || unpause_.done) ||
         !(session_.is_down() || lacks_h245()))
