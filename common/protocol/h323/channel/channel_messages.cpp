@@ -15,7 +15,8 @@ h323_media_message h323_channel::setup_faststart(call_media user) {
     if (state_ != state::init)
         return {};
     h323_media_message setup = fast_connect_.setup(with_pending(std::move(user)));
-    owes_offer_ = local_.mode() == media_mode::remote && local_.own().coders.empty();
+    if (local_.mode() == media_mode::remote && local_.own().coders.empty())
+        offer_ = offer::owed;
     state_ = state::fast_start;
     return setup;
 }
@@ -54,7 +55,8 @@ bool h323_channel::drop_closed_audio(call_media& user) const {
 }
 
 h323_media_message h323_channel::user_channels_command(call_media user) {
-    owes_offer_ = user.command == channels_command::request;
+    const bool answers_offer = user.command == channels_command::select && offer_ == offer::sent;
+    offer_ = user.command == channels_command::request ? offer::owed : offer::none;
     if (state_ == state::init)
         return local_channels(std::move(user));
     if (!drop_closed_audio(user)) {
@@ -62,7 +64,7 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
     } else if (session_.uses_efc() || local_.is_transit()) {
         fast_connect_.command(user);
     } else if (state_ == state::agreeing) {
-        follow_other_leg(user);
+        follow_other_leg(user, answers_offer);
         session_.adopt_late_capabilities(user.channels);
         seek_offer();
     }
@@ -192,10 +194,10 @@ void h323_channel::h245_recv(packet_list messages) {
             if (outcome == h245_session::outcome::peer_pauses)
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);
-            if (outcome == h245_session::outcome::selected && std::exchange(owes_offer_, false) &&
+            if (outcome == h245_session::outcome::selected && offer_ == offer::owed &&
                 local_.mode() == media_mode::remote) { // a relay offers its own port
                 selected.command = channels_command::proposal;
-                other_leg_has_asked_ = true;
+                offer_ = offer::sent;
             }
             if (outcome != h245_session::outcome::media_changed)
                 call_.deliver(sig_event_channels{std::move(selected)});

@@ -83,6 +83,13 @@ private:
         agreeing,   // media are being negotiated; the phase of session_ tells how far
     };
 
+    // The peer's offer to the other leg, if that has requested one or began the call without media.
+    enum class offer : uint8_t {
+        none,
+        owed, // follows as soon as the peer's address is known
+        sent, // the other leg's answer may contain new media
+    };
+
     // Two channels that are being joined exchange references, then describe their media.
     struct unpause_state {
         uint32_t ref = 0, peer_ref = 0;
@@ -120,9 +127,10 @@ private:
     void unpause_done(channel_event_unpause_done& e);
     void adopt_descriptor(const packet& descriptor);
     bool drop_closed_audio(call_media& user) const;
-    void follow_other_leg(const call_media& user);
+    void follow_other_leg(const call_media& user, bool answers_offer);
+    void reply(channels_command command);
     void follow_answer(const call_media& user);
-    void seek_offer();                       // does nothing unless the other leg waits for one
+    void seek_offer();                       // does nothing unless we owe an offer
     void keep_channels(const packet& media); // for new media of the other leg
     bool has_other_legs_media() const;
     bool is_where_it_was(const channels& descriptor) const;
@@ -164,11 +172,7 @@ private:
 
     p_timer delay_timer_{*this, 0, 0, p_timer::calls::timeoutx};
     unpause_state unpause_;
-    // The other leg has asked for an offer, so its answer may contain new media.
-    bool other_leg_has_asked_ = false;
-    // The other leg has requested an offer, or began the call without media. It gets an offer as
-    // soon as the peer's address is known.
-    bool owes_offer_ = false;
+    offer offer_ = offer::none;
     packet_list other_items_; // received with the other channel's description
     channels_command restart_command_ = channels_command::none;
 };

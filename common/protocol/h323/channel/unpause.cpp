@@ -16,7 +16,7 @@ void h323_channel::pause(channel_event_pause& e) {
     unpause_ = {};
     other_items_ = {};
     pending_.reset();
-    owes_offer_ = false;
+    offer_ = offer::none;
     running_.pause();
     media_close();
     if (session_.where() == phase::restarting)
@@ -90,12 +90,9 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 
 // ---- New media of the other leg's peer, without a pause
 
-// Handles a new offer of a SIP phone on the other leg, or its request for an offer. A peer that has
-// paused the media gets the new ones only when it resumes. Until then the other leg is notified
-// that there are none.
-void h323_channel::follow_other_leg(const call_media& user) {
+// Handles new media of a SIP phone on the other leg, or its request for an offer.
+void h323_channel::follow_other_leg(const call_media& user, bool answers_offer) {
     using enum channels_command;
-    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
     const channels media = local_.read(user.channels);
     const bool pauses = session_.where() == phase::paused;
     if (unpause_.done) {
@@ -104,9 +101,7 @@ void h323_channel::follow_other_leg(const call_media& user) {
         if (pauses && (user.command == proposal || user.command == request)) {
             if (std::exchange(unpause_.started, false)) // the other channel still waits for this
                 send_bound(describe_media());
-            owes_offer_ = false;
-            other_leg_has_asked_ = user.command == request;
-            call_.deliver(sig_event_channels{{.command = close}});
+            reply(user.command);
         }
         return;
     }
@@ -124,26 +119,36 @@ void h323_channel::follow_other_leg(const call_media& user) {
     }
     if (!has_other_legs_media())
         return;
-    const bool opens = running.coder && !running.remote.port; // the peer's address will follow
-    const call_media closed{.command = close};
-    call_media current = running_.selected();
     if (user.command == request) {
-        if (!pauses && !running.remote.port)
-            return; // the offer follows when our channel is open
-        owes_offer_ = false;
-        other_leg_has_asked_ = true;
-        current.command = proposal;
-        return call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
-    }
-    if (media.coders.empty() || !(answers || user.command == proposal))
+        if (pauses || running.remote.port) // otherwise the offer follows when our channel is open
+            reply(request);
         return;
+    }
+    if (media.coders.empty() || !(answers_offer || user.command == proposal))
+        return;
+    const bool opens = running.coder && !running.remote.port; // the peer's address will follow
     if (pauses || keeps_channels_for(media)) {
         keep_channels(user.channels);
-        if (!answers && !opens)
-            call_.deliver(sig_event_channels{pauses ? closed : std::move(current)});
-    } else if (!move_to(user.channels) && !answers) {
+        if (!answers_offer && !opens)
+            reply(proposal);
+    } else if (!move_to(user.channels) && !answers_offer) {
         call_.deliver(sig_event_channels{running_.refusal()});
     }
+}
+
+// Answers a proposal of the other leg with the peer's media, or offers them if it has requested an
+// offer. A peer that has paused the media gets the new ones only when it resumes. Until then the
+// other leg is notified that there are none.
+void h323_channel::reply(channels_command command) {
+    using enum channels_command;
+    call_media current = running_.selected();
+    if (command == request) {
+        current.command = proposal;
+        offer_ = offer::sent;
+    }
+    if (session_.where() == phase::paused)
+        current = {.command = close};
+    call_.deliver(sig_event_channels{std::move(current)});
 }
 
 // The party that answers may have another media address than the announcements played before.
@@ -162,8 +167,8 @@ void h323_channel::follow_answer(const call_media& user) {
 // gives its address only when a channel to it opens. So this opens one, in a codec of the peer. The
 // peer's own channel waits for the other leg's answer.
 void h323_channel::seek_offer() {
-    if (!owes_offer_ || session_.where() > phase::opening || local_.mode() != media_mode::remote ||
-        !local_.own().coders.empty())
+    if (offer_ != offer::owed || session_.where() > phase::opening ||
+        local_.mode() != media_mode::remote || !local_.own().coders.empty())
         return;
     const channels* peer = session_.read_capabilities();
     if (!peer || peer->coders.empty())
