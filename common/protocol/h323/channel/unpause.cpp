@@ -126,7 +126,8 @@ void h323_channel::follow_other_leg(const call_media& user, bool answers_offer) 
     }
     if (media.coders.empty() || !(answers_offer || user.command == proposal))
         return;
-    const bool opens = running.coder && !running.remote.port; // the peer's address will follow
+    // The peer's address will follow. During a pause, the peer opens only a channel for music.
+    const bool opens = !pauses && running.coder && !running.remote.port;
     if (pauses || keeps_channels_for(media)) {
         keep_channels(user.channels);
         if (!answers_offer && !opens)

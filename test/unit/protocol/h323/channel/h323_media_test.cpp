@@ -434,6 +434,22 @@ TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_holds) {
                 expect_to_meet_after_a_hold(options, sip_holds);
 }
 
+TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_plays_music_to_it) {
+    sip_meets_h323 box(+call_option::faststart);
+    box.connect();
+    box.phone->channel.send(channel_event_media_reject{});
+    box.phone->channel.send(channel_event_pause{coder::g711a});
+    for (int second = 0; second < 25; ++second) {
+        box.settle(6000);
+        run_for(ticks_per_second);
+    }
+    box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 5)});
+    box.settle(6100);
+    EXPECT_EQ(box.sip.messages.back().kind(), "200");
+    box.sip.request("ACK");
+    hang_up(box.rig, *box.h323_leg, *box.phone);
+}
+
 // While the H.323 phone holds the call, an offer of the SIP phone gets an answer without audio.
 // After the H.323 phone has retrieved the call, it must still get the SIP phone's last offer.
 TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone) {
