@@ -98,8 +98,7 @@ call_media h323_channel::message_received(h323_media_message message) {
     if (!fast_connect_.awaits_answer()) {
         const bool feature_changed =
             state_ == state::agreeing && fast_connect_.update_efc_support(message);
-        if (feature_changed)
-            pause_progress();
+        pause_progress(); // the message may show that the peer lacks H.245
         if (feature_changed || session_.uses_efc())
             fast_connect_.efc_message(message, feature_changed);
     } else if (fast_connect_.end_wait_if_answered(message, *peer, !tunneled.empty())) {

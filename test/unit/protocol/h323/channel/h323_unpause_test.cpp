@@ -393,6 +393,23 @@ TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
     }
 }
 
+// The media are redirected while Bert's phone rings. Only its answer shows that it has no H.245.
+TEST(h323_unpause, a_phone_without_h245_is_heard_when_it_answers) {
+    two_calls box(phone_kinds[0].settings,
+                  {.fast_start = true, .no_efc = true, .plain_peer = true});
+    box.out.settings = box.bert.settings;
+    box.join(move::transit);
+    box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+    serial_queue_run();
+    box.bert.order(leg::alerting, {box.rig.own_media(), channels_command::select});
+    serial_queue_run();
+    box.move_media(move::local);
+    box.bert.order(leg::connect, {});
+    serial_queue_run();
+    EXPECT_TRUE(box.out.rtp() && box.out.sends_to() == box.bert.receives_at());
+    box.out.ended = box.bert.ended = true; // these legs had no H.245 session
+}
+
 // After any messages in any order, every channel must come to rest and can be closed.
 TEST(h323_unpause, survives_random_messages) {
     const h245_media alaw{coder::g711a, 20};
