@@ -545,6 +545,28 @@ TEST(sip_facility, without_another_party_the_retrieval_waits_for_an_offer) {
     EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
 }
 
+// A transfer alone doesn't retrieve the peer. But the new party doesn't hold it, so the peer can
+// retrieve the call, too.
+TEST(sip_facility, a_held_peer_stays_on_hold_after_a_transfer_until_either_side_retrieves) {
+    for (const bool peer_retrieves : {false, true}) {
+        SCOPED_TRACE(peer_retrieves);
+        talking_rig rig("", "Session-Expires: 90;refresher=uas\r\n");
+        rig.app.send_facility(fty_event_hold_notify{});
+        rig.peer_answers("recvonly");
+        rig.app.send_facility(fty_event_ct_complete{});
+        rig.pass(45 * ticks_per_second);
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendonly");
+        rig.peer_answers("recvonly");
+        if (peer_retrieves) {
+            rig.peer_offers("recvonly");
+            rig.request("ACK");
+        } else {
+            rig.app.send_facility(fty_event_retrieve_notify{});
+        }
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    }
+}
+
 // A client holds the call, too, so no offer follows the retrieval.
 TEST(sip_facility, the_peer_is_told_of_a_new_party_that_holds_it) {
     talking_rig rig("", "Allow: UPDATE\r\nSupported: from-change\r\n");
