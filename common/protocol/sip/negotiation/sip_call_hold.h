@@ -112,6 +112,8 @@ public:
     };
     notice hold_notice() const { return hold_notice_; }
     void set_hold_notice(notice what) { hold_notice_ = what; }
+    // Only for SDP with an offer or answer of the call layer. An answer that repeats its earlier
+    // media doesn't count: even if it says "sendrecv", FTY_RETRIEVE_NOTIFY still sends a re-INVITE.
     void set_hold_notice(const text& sdp) { // `sdp` may come from the holding party
         if (hold_notice_ == notice::by_hold)
             return; // only a retrieval of our own ends that hold
