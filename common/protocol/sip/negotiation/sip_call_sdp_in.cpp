@@ -231,7 +231,9 @@ received_sdp::result received_sdp::answer_as_before() {
 
 // Some phones on hold fall silent. If such a phone only refreshes the session, it doesn't hold.
 void received_sdp::follow_offer() {
-    if (direction_ == direction::inactive && repeats_answer_to_hold_)
+    const bool peer_refreshes =
+        call_.session_timer.interval() && !call_.session_timer.refreshes_here();
+    if (direction_ == direction::inactive && repeats_answer_to_hold_ && peer_refreshes)
         return;
     descriptions_.answer_to_hold = {};
     call_.hold.peer_offers(direction_);

@@ -646,25 +646,30 @@ TEST(sip_facility, a_retrieval_asks_a_peer_with_inactive_media_whether_it_holds)
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
 }
 
-// Some phones fall silent on hold, and then repeat that description to refresh the session. Here
-// the call has no DTMF, which is removed from their SDP.
+// Some phones fall silent on hold, and then repeat that description to refresh the session. Without
+// a session timer, the phone holds, too. Here the call has no DTMF, which is removed from their SDP.
 TEST(sip_facility, a_silent_peer_on_hold_does_not_hold_by_refreshing_the_session) {
-    sip_gateway_rig rig;
-    rig.request("INVITE", {.body = sdp_of_peer()});
-    app_call& app = rig.accept();
-    app.channel.send(channel_event_init{{.coder = coder::g711a, .no_rtp_dtmf = true}});
-    app.send(sig_event_conn{.media = app_media(channels_command::select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
-    app.send_facility(fty_event_hold_notify{});
-    const sip_extra silence{.body = sdp_at("10.0.0.9", "m=audio 6000 RTP/AVP 8 101;a=inactive", 2)};
-    rig.respond("INVITE", 200, silence);
-    std::ignore = app.received();
-    rig.request("INVITE", silence);
-    EXPECT_EQ(app.received(), "");
-    rig.request("ACK");
-    app.send_facility(fty_event_retrieve_notify{});
-    EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    for (const bool has_timer : {true, false}) {
+        sip_gateway_rig rig;
+        rig.request("INVITE", {has_timer ? "Supported: timer\r\nSession-Expires: 90;refresher=uac\r\n"
+                                         : "",
+                               sdp_of_peer()});
+        app_call& app = rig.accept();
+        app.channel.send(channel_event_init{{.coder = coder::g711a, .no_rtp_dtmf = true}});
+        app.send(sig_event_conn{.media = app_media(channels_command::select)});
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        app.send_facility(fty_event_hold_notify{});
+        const sip_extra silence{
+            .body = sdp_at("10.0.0.9", "m=audio 6000 RTP/AVP 8 101;a=inactive", 2)};
+        rig.respond("INVITE", 200, silence);
+        std::ignore = app.received();
+        rig.request("INVITE", silence);
+        EXPECT_EQ(app.received(), has_timer ? "" : "SIG_FACILITY(FTY_REMOTE_HOLD)");
+        rig.request("ACK");
+        app.send_facility(fty_event_retrieve_notify{});
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    }
 }
 
 // Some phones never change the version of their SDP, so a hold may repeat an earlier answer.
