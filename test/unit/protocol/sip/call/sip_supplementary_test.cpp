@@ -499,17 +499,25 @@ TEST(sip_facility, a_pause_that_ends_before_the_ack_is_not_signalled) {
     EXPECT_EQ(rig.sent(), "");
 }
 
-// The other party has ended its hold, but a program of the user still holds the call.
+// The other party has ended its hold, but a program of the user still holds the call. A phone may
+// refuse an offer that lacks its streams, and the refusal would end the call.
 TEST(sip_facility, a_paused_call_is_refreshed_with_an_offer_after_a_retrieval) {
-    talking_rig rig("", "Session-Expires: 90;refresher=uas\r\n");
-    rig.app.send_facility(fty_event_remote_hold{});
-    rig.peer_answers("inactive");
-    rig.app.channel.send(channel_event_pause{});
-    rig.app.send_facility(fty_event_remote_retrieve{});
+    sip_gateway_rig rig;
+    const std::string plain = "m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8";
+    sip_extra answer = offering(plain);
+    answer.headers = "Session-Expires: 90;refresher=uac\r\n";
+    app_call& app = rig.connect_outgoing(
+        sdp_media("m=audio 4002 RTP/SAVP 8;" + crypto_line + ";m=audio 4004 RTP/AVP 8", proposal),
+        answer);
+    app.send_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, offering(plain + ";a=inactive", 2));
+    app.channel.send(channel_event_pause{});
+    app.send_facility(fty_event_remote_retrieve{});
     std::ignore = rig.sent();
     rig.pass(45 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE");
-    EXPECT_EQ(direction_of(rig.last("INVITE")), "inactive");
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=inactive"}),
+              "m=audio 9 RTP/SAVP 8;a=inactive;m=audio 9 RTP/AVP 8;a=inactive");
 }
 
 // The new hold ends before it could be signalled, so it must not be signalled later.
@@ -647,21 +655,22 @@ TEST(sip_facility, a_retrieval_asks_a_peer_with_inactive_media_whether_it_holds)
 }
 
 // Some phones fall silent on hold, and then repeat that description to refresh the session. Without
-// a session timer, the phone holds, too. Here the call has no DTMF, which is removed from their SDP.
+// a session timer, the phone holds, too. Here the call has no DTMF, which is removed from their
+// SDP.
 TEST(sip_facility, a_silent_peer_on_hold_does_not_hold_by_refreshing_the_session) {
     for (const bool has_timer : {true, false}) {
         sip_gateway_rig rig;
-        rig.request("INVITE", {has_timer ? "Supported: timer\r\nSession-Expires: 90;refresher=uac\r\n"
-                                         : "",
-                               sdp_of_peer()});
+        rig.request("INVITE",
+                    {has_timer ? "Supported: timer\r\nSession-Expires: 90;refresher=uac\r\n" : "",
+                     sdp_of_peer()});
         app_call& app = rig.accept();
         app.channel.send(channel_event_init{{.coder = coder::g711a, .no_rtp_dtmf = true}});
         app.send(sig_event_conn{.media = app_media(channels_command::select)});
         rig.peer.join(rig.last("200"));
         rig.request("ACK");
         app.send_facility(fty_event_hold_notify{});
-        const sip_extra silence{
-            .body = sdp_at("10.0.0.9", "m=audio 6000 RTP/AVP 8 101;a=inactive", 2)};
+        const sip_extra silence{.body =
+                                    sdp_at("10.0.0.9", "m=audio 6000 RTP/AVP 8 101;a=inactive", 2)};
         rig.respond("INVITE", 200, silence);
         std::ignore = app.received();
         rig.request("INVITE", silence);
