@@ -92,6 +92,18 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_stacks, a_call_takes_the_second_trunk_if_dns_does_not_know_the_server_of_the_first) {
+    gateway_rig rig;
+    rig.own.host.mask = ip_addr::v4(255, 255, 255, 255); // so no call needs a media relay
+    rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.3",
+               "gateway GW2 - /prot SIP /type gk-ep /proxy lost.example /alias 20",
+               "gateway GW3 - /prot SIP /addr 192.0.2.5",
+               "route RT0 /from GW1 /to GW2 -> /to GW3 ->"});
+    h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    rig.phone.add_line({.addr = gateway_addr, .port = 5060}).dial(offer_to("112"));
+    EXPECT_EQ(second.listener.received(), "SIG_SETUP");
+}
+
 TEST(relay_stacks, a_trunk_takes_calls_from_its_network_or_only_from_its_server) {
     for (const auto& [mask, takes_call] : {std::pair("255.255.255.0", true), {"24", false}}) {
         gateway_rig rig;

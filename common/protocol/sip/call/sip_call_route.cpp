@@ -39,8 +39,10 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     call_.note_function("get_client");
     if (sig_app.config.federation)
         call_.parties.add_uri_scheme(call_.provider.settings.uri_scheme);
-    if (!sig_app.port())
+    if (!sig_app.port()) {
+        failure_ = cause_channel_unavailable;
         return nullptr;
+    }
 
     switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
@@ -65,6 +67,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
             return &make_endpoint(called_party_at(call_, domain), reg->server.addr(),
                                   reg->server.name());
         }
+        failure_ = cause_channel_unavailable;
         break;
     }
     if (reference)
@@ -102,8 +105,10 @@ sip_client* sip_call_route::make_endpoint_at_next(const std::vector<proxy_addr>&
                                                   const text& aor) {
     while (proxy_retries_ < proxies.size() && proxies[proxy_retries_].failed)
         ++proxy_retries_;
-    if (proxy_retries_ == proxies.size())
+    if (proxy_retries_ == proxies.size()) {
+        failure_ = cause_channel_unavailable;
         return nullptr;
+    }
     const proxy_addr& proxy = proxies[proxy_retries_];
     return &make_direct_endpoint(aor, proxy.addr, proxy.host->name);
 }

@@ -4,6 +4,7 @@
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
+#include "common/voip/cause.h"
 
 #include <span>
 #include <vector>
@@ -36,6 +37,9 @@ public:
     // being looked up.
     sip_client* find_endpoint(context_t reference);
     bool awaits_host() const { return !awaited_aor_.empty(); }
+    // Cause for releasing a call without endpoint. The relay calls over another line only if this
+    // one is down, not if the number is wrong.
+    uint8_t failure() const { return failure_; }
     sip_client& make_awaited_endpoint(const sip_socket_addr& found, const text& host);
 
     // ---- Alternatives after a refusal. False if there is none.
@@ -92,6 +96,7 @@ private:
 
     sip_call& call_;
     sip_route_kind kind_ = sip_route_kind::none;
+    uint8_t failure_ = cause_invalid_number;
     const unsigned first_proxy_;
     unsigned proxy_retries_ = 0; // position of the address in use in proxy_addrs()
     unsigned redirects_ = 0;

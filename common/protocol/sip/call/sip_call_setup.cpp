@@ -87,7 +87,7 @@ void sip_call::sig_setup(event& e) {
     else if (route.awaits_host())
         pending_setup_ = std::make_unique<pending_setup>(pending_setup{.setup = std::move(e)});
     else
-        report_release(sig_event_rel{.cause = cause_ie::of(cause_invalid_number)});
+        report_release(sig_event_rel{.cause = cause_ie::of(route.failure())});
 }
 
 void sip_call::begin_dialog(sip_client& client, const event& e) {

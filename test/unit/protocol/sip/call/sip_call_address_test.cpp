@@ -285,7 +285,7 @@ TEST(sip_call_address, calls_go_to_proxies_that_have_not_failed) {
     gateway.hosts.set_failed(gateway.hosts.proxies()[1].get_addr(), true);
     app_call& app = rig.dial();
     app.close();
-    EXPECT_EQ(app.last<sig_event_rel>().cause.value(), cause_invalid_number);
+    EXPECT_EQ(app.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 }
 
 } // namespace
