@@ -36,7 +36,6 @@ struct map_destination {
 enum class map_flag : char {
     enblock = 'b', // digits are collected up to a "#" or a pause
     deflect = 'd', // a partial rerouting is converted to a call deflection
-    emergency = 'e',
     final = 'f',
     keep_hash = 'h',
     interpret = 'i', // facilities are translated between the legs
