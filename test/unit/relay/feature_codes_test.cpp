@@ -72,7 +72,8 @@ public:
         start_module<fake_signaling>("test_fake_signaling", "TEL1");
     started_relay relay{
         {"relayfty FTY",
-         "interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20 /reg.fty",
+         "interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20 /reg.fty "
+         "/reg.nlock 110,112",
          "route REG"},
         {}};
     fake_signaling& network = *relay.stack().signalings.back();
@@ -108,6 +109,26 @@ TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone) {
     EXPECT_EQ(heard(), country_tone(0, tone::dial).cadence);
     rig.dial("*42#");
     EXPECT_EQ(heard(), country_tone(0, tone::special_dial).cadence);
+}
+
+TEST(feature_codes, a_locked_phone_still_calls_for_help) {
+    phone_at_a_port rig;
+    rig.dial("*33*#");
+    for (const auto& [number, passes] : {std::pair("112", true), {"0112", false}}) {
+        const fake_call_ptr at_once = rig.port->offer(rig.relay.setup_to(number));
+        EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), passes ? number : "");
+        at_once->hang_up();
+
+        sig_event_setup setup = rig.relay.setup_to("");
+        setup.sending_complete = false;
+        const fake_call_ptr digit_by_digit = rig.port->offer(std::move(setup)),
+                            out = rig.network.take_call();
+        for (const char digit : std::string_view(number))
+            digit_by_digit->send(
+                sig_event_info{.cdpn = party_number(party_number::unknown, {&digit, 1})});
+        EXPECT_EQ(out->is_over(), !passes);
+        digit_by_digit->hang_up();
+    }
 }
 
 TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_pass) {
