@@ -50,6 +50,7 @@ public:
     // ---- A user's call, for the user's features
     const party_number& dialled() const { return dialled_; }
     bool is_call_of_user() const { return channel_ && progress_ != progress::released; }
+    bool is_barred() const { return is_barred_; } // the lock of the phone has barred the number
     void park(dtmffty_call& asking, event request);
     // Calls a service URI in the new call `made`, and connects this call's user to it.
     void call_service(dtmffty_call& made, const std::string& uri);
@@ -102,6 +103,7 @@ private:
     // ---- dtmffty_call_user.cpp; true means that the event has been handled
     bool user_event_in_call(event& e);
     bool user_dials(sig_event_setup& setup);
+    bool bar_locked_number(); // returns false if the phone may call the dialled number
     void user_info(const sig_event_info& info);
     void try_completion_key(const sig_event_info& info);
     void user_clears(const cause_ie& cause, event& e);
@@ -129,6 +131,7 @@ private:
     // The call is forwarded if it isn't answered before no_reply_ expires.
     bool awaits_reply_ = false;
     bool connected_ = false;
+    bool is_barred_ = false;
     // Because of this call, the user's other calls play the call-waiting tone.
     bool waiting_ = false;
     bool result_sent_ = false; // the user has received the result of the request

@@ -74,8 +74,7 @@ bool dtmffty_call::user_dials(sig_event_setup& setup) {
         setup.cdpn = {};
         if (state_ == purpose::ordinary)
             state_ = purpose::holding_digits;
-    } else if (!features.dial_allowed(dialled_)) {
-        to_network(sig_event_rel{});
+    } else if (bar_locked_number()) {
         setup.cdpn = {};
     }
     progress_ = progress::dialling;
@@ -92,6 +91,14 @@ bool dtmffty_call::user_dials(sig_event_setup& setup) {
     return false;
 }
 
+bool dtmffty_call::bar_locked_number() {
+    if (endpoint_->dial_allowed(dialled_))
+        return false;
+    is_barred_ = true;
+    to_network(sig_event_rel{});
+    return true;
+}
+
 void dtmffty_call::user_info(const sig_event_info& info) {
     const std::string_view keys = keys_of(info);
     if (endpoint_->user().cfg.remotecc() && keys.size() >= 2 && keys[0] == '!') {
@@ -100,8 +107,7 @@ void dtmffty_call::user_info(const sig_event_info& info) {
                 fty_event_cisco_remotecc_request{remotecc_facility::soft_key, "Conference"}))});
     } else if (progress_ == progress::dialling) {
         dialled_.append(info.cdpn);
-        if (!endpoint_->dial_allowed(dialled_))
-            to_network(sig_event_rel{});
+        bar_locked_number();
     } else {
         try_completion_key(info);
     }
@@ -131,8 +137,8 @@ void dtmffty_call::collect_digits(const sig_event_info& info) {
     const bool is_code = endpoint_->execute(*this, dialled_);
     if (is_code || !endpoint_) // the user may have been removed meanwhile
         return;
-    if (!endpoint_->dial_allowed(dialled_))
-        return to_network(sig_event_rel{});
+    if (bar_locked_number())
+        return;
     pass_held_digits(held_before);
     if (progress_ == progress::released)
         disconnect_user(cause_ie::of(cause_no_circuit), call_signal::reorder);

@@ -117,7 +117,8 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     if (!to.has_call()) {
         if (!call.has_media())
             call.relay.completions.deactivate(to);
-    } else if (from.is_incoming() || call.routing.retries_stopped()) {
+    } else if (from.is_incoming() || call.routing.retries_stopped() ||
+               (from.hook && from.hook->is_barred())) { // another line may not have this lock
         if (completable)
             offer_completion(to, rel.facilities);
         pass_release(to, rel);

@@ -57,7 +57,7 @@ TEST(feature_codes, a_code_with_an_exclamation_mark_stays_off_until_the_feature_
     EXPECT_EQ(configure(other), "*1*$# *42#");
 }
 
-// The port TEL1 registers at a PBX as 20.
+// The port TEL1 registers at a PBX as 20. Calls that the PBX doesn't take go to the port TEL2.
 class phone_at_a_port : relay_surroundings {
 public:
     void dial(const char* code) {
@@ -70,11 +70,13 @@ public:
 
     const std::unique_ptr<fake_signaling> port =
         start_module<fake_signaling>("test_fake_signaling", "TEL1");
+    const std::unique_ptr<fake_signaling> outside =
+        start_module<fake_signaling>("test_fake_signaling", "TEL2");
     started_relay relay{
         {"relayfty FTY",
          "interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20 /reg.fty "
          "/reg.nlock 110,112",
-         "route REG"},
+         "interface TEL2 - - -", "route REG", "route RT0 /from TEL1 /to TEL2 ->"},
         {}};
     fake_signaling& network = *relay.stack().signalings.back();
 };
@@ -111,7 +113,7 @@ TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone) {
     EXPECT_EQ(heard(), country_tone(0, tone::special_dial).cadence);
 }
 
-TEST(feature_codes, a_locked_phone_still_calls_for_help) {
+TEST(feature_codes, a_locked_phone_calls_only_for_help) {
     phone_at_a_port rig;
     rig.dial("*33*#");
     for (const auto& [number, passes] : {std::pair("112", true), {"0112", false}}) {
@@ -128,6 +130,7 @@ TEST(feature_codes, a_locked_phone_still_calls_for_help) {
                 sig_event_info{.cdpn = party_number(party_number::unknown, {&digit, 1})});
         EXPECT_EQ(out->is_over(), !passes);
         digit_by_digit->hang_up();
+        EXPECT_FALSE(rig.outside->take_call());
     }
 }
 
