@@ -75,7 +75,7 @@ public:
     started_relay relay{
         {"relayfty FTY",
          "interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20 /reg.fty "
-         "/reg.nlock 110,112",
+         "/reg.nlock 110,112 /reg.dd 112",
          "interface TEL2 - - -", "route REG", "route RT0 /from TEL1 /to TEL2 ->"},
         {}};
     fake_signaling& network = *relay.stack().signalings.back();
@@ -131,6 +131,24 @@ TEST(feature_codes, a_locked_phone_calls_only_for_help) {
         EXPECT_EQ(out->is_over(), !passes);
         digit_by_digit->hang_up();
         EXPECT_FALSE(rig.outside->take_call());
+    }
+}
+
+// A phone in a lift has no keys.
+TEST(feature_codes, a_hotline_is_called_over_the_next_line_if_the_pbx_is_down) {
+    for (const uint32_t failed_after : {0, 10}) { // seconds; the number is dialled after 4
+        phone_at_a_port rig;
+        sig_event_setup setup = rig.relay.setup_to("");
+        setup.sending_complete = false;
+        const fake_call_ptr phone = rig.port->offer(std::move(setup)),
+                            lost = rig.network.take_call();
+        run_for(failed_after * ticks_per_second);
+        lost->hang_up(cause_channel_unavailable);
+        const fake_call_ptr out = rig.outside->take_call();
+        ASSERT_TRUE(out);
+        run_for(5 * ticks_per_second);
+        EXPECT_EQ(out->last<sig_event_info>().cdpn.digits(), "112");
+        phone->hang_up();
     }
 }
 
