@@ -31,6 +31,7 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
     pbx_connector_api& transferred = *transferring.links().peer();
     pbx_user& user = *transferring.user();
     pbx_transfering& made = transferred.intercepts().make<pbx_transfering>(transferring);
+    made.target_ = target;
     transferred.intercepts().notify(&pbx_intercept::add_party, "ct",
                                     address_seen_by(transferring, transferred.user()));
     user.calls().transfer_added(transferred);
@@ -64,6 +65,12 @@ pbx_connector_api* pbx_transfering::transferring_leg() const {
     return leg && !leg->released() ? leg : nullptr;
 }
 
+bool pbx_transfering::take_repetition(const pbx_connector_api& by, const sig_party& target) {
+    const bool repeats = by.id() == transferring_id_ && target == target_;
+    requests_ += repeats;
+    return repeats;
+}
+
 void pbx_transfering::succeeded() {
     end();
     pbx_connector_api* transferring = transferring_leg();
@@ -82,7 +89,9 @@ void pbx_transfering::failed(const cause_ie& cause, const pbx_connector_api* ref
         transferring && transferring == transferred_.links().peer()) {
         set_remote_party(transferred_, *transferring);
         end();
-        return refuse_transfer(*transferring, cause.value());
+        for (unsigned requests = requests_; requests; --requests)
+            refuse_transfer(*transferring, cause.value());
+        return;
     }
     if (phase_ == phase::calling_target && user_ && user_->kind() == user_kind::user)
         return call_back();

@@ -23,6 +23,8 @@ public:
     static void follow(pbx_connector_api& transferring);
     explicit pbx_transfering(pbx_connector_api& transferring);
 
+    // Returns true if the transferring phone repeats its request. The result then answers both.
+    bool take_repetition(const pbx_connector_api& by, const sig_party& target);
     void succeeded();
     // `refusing` is the last phone that refused the call, if one was called.
     void failed(const cause_ie& cause, const pbx_connector_api* refusing = nullptr);
@@ -42,6 +44,8 @@ private:
     const uint32_t transferring_id_;
     const bool is_withheld_; // whether the transferring party's number is withheld
     const user_ref user_;
+    sig_party target_;
+    unsigned requests_ = 1; // by the transferring phone
     const std::multimap<const pbx_user*, pbx_transfering*>::iterator place_;
     phase phase_ = phase::calling_target;
     bool ended_ = false;

@@ -123,10 +123,11 @@ public:
                 book_.identified.emplace(next, leg.id()).second)
                 identity_ = next;
         }
-        timer_.start(10 * ticks_per_second);
+        extend();
     }
 
     uint32_t identity() const { return identity_; } // 0 if all identities are in use
+    void extend() { timer_.start(10 * ticks_per_second); }
     void end() {
         book_.identified.erase(identity_);
         timer_.stop_receiving();
@@ -198,14 +199,17 @@ bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> f
 
 // ---- Requests from an endpoint
 
+// A phone whose user presses the key twice uses the first identity that it gets, so both requests
+// get the same one.
 void transfer_identify(pbx_connector_api& leg) {
-    if (auto* earlier = leg.intercepts().find<transfer_identity>())
-        earlier->end();
+    auto* identity = leg.intercepts().find<transfer_identity>();
+    if (identity)
+        identity->extend();
+    else
+        identity = &leg.intercepts().make<transfer_identity>(leg);
     const sig_party party = shown_party(leg.pbx(), leg.parties().remote);
-    leg.xmit_fty(
-        fty_event_ct_identify_result{.id = leg.intercepts().make<transfer_identity>(leg).identity(),
-                                     .rerouting = party.number,
-                                     .name = party.name});
+    leg.xmit_fty(fty_event_ct_identify_result{
+        .id = identity->identity(), .rerouting = party.number, .name = party.name});
 }
 
 pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t identity) {
@@ -221,11 +225,16 @@ void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
 }
 
 void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& request) {
+    const sig_party target{request.rerouting, request.name};
+    pbx_connector_api* const party = leg.links().peer();
+    if (pbx_transfering* under_way = party ? pbx_transfering::of(*party) : nullptr;
+        under_way && under_way->take_repetition(leg, target))
+        return;
     if (!leg.user() || !party_to_transfer(leg) || !leg.state().was_connected())
         return refuse_transfer(leg, cause_facility_rejected);
     pbx_connector_api* other = identified_leg(leg.pbx(), request.id);
     if (!other || other->user() != leg.user())
-        return pbx_transfering::begin(leg, {request.rerouting, request.name}, request.id);
+        return pbx_transfering::begin(leg, target, request.id);
 
     take_identified_leg(leg, request.id);
     if (!can_transfer(leg, *other))

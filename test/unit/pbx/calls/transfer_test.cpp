@@ -297,6 +297,24 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+// On a slow line, Bob presses each key again before the first request has its result.
+TEST(pbx_transfer, a_repeated_request_transfers_only_once) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    bob->transfer_to("30");
+    bob->transfer_to("30");
+    EXPECT_EQ(bob->received(), "");
+    rig.carol.call()->hang_up(cause_user_busy);
+    EXPECT_EQ(bob->received(),
+              "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
+
+    const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
+    const uint32_t first = consulting->identity();
+    consulting->identity();
+    bob->send_facility(fty_event_ct_initiate{first, party_number::from_text("30")});
+    EXPECT_TRUE(anna->reconnected_with(*carol));
+}
+
 // Bob transfers a caller to Carol, whose phone rings. The caller's own PBX then replaces that
 // caller by another one.
 TEST(pbx_transfer, a_ringing_phone_is_notified_that_the_caller_has_changed) {
