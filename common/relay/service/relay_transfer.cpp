@@ -393,8 +393,17 @@ private:
         return fits ? leg : nullptr;
     }
 
+    // The user gets the result when the target rings, or can't be called.
+    bool is_under_way() const {
+        const relay_entity* const to_target = call.transfer.peer;
+        return to_target && to_target->transfer.at == transfer_step::rerouting &&
+               to_target->transfer.source == &from;
+    }
+
     void on_initiate(fty_event_ct_initiate& e) {
         constexpr uint16_t not_available = 3;
+        if (is_under_way()) // the phone repeats its request
+            return;
         if (from.at.scn || !to.has_call()) {
             from.send_facility(fty_event_ct_initiate_result{not_available});
             return;

@@ -89,6 +89,7 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
     std::ignore = recorded();
     user->send_facility(fty_event_remote_hold{});
     user->transfer_to("30");
+    user->transfer_to("30"); // the user presses the key again, because nothing seems to happen
     EXPECT_EQ(transferred->received(),
               "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
     const fake_call_ptr target = rig.line("GW3").take_call();
