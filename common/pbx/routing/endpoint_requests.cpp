@@ -62,7 +62,8 @@ bool leads_to_pbx(const pbx_connector_api& leg) {
 bool handle_park_notice(pbx_connector_api& leg) {
     leg.marks().is_parked_elsewhere = true;
     const pbx_connector_api* peer = leg.links().peer();
-    if (peer && peer->marks().plays_tone) // an announcement would never hang up
+    // Nobody would hang up: an announcement is at this end, or both ends were parked at once.
+    if (peer && (peer->marks().plays_tone || peer->state().is_parked()))
         leg.release();
     return !peer || !leads_to_pbx(*peer);
 }

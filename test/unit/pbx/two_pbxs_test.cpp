@@ -544,6 +544,16 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     EXPECT_EQ(bens_error(), 0);
 }
 
+TEST(two_pbxs, a_call_that_both_park_at_once_ends) {
+    four_phones rig;
+    rig.anna.dial("20");
+    rig.ben.call()->answer();
+    for (pbx_user* each : {&rig.master.user("Anna"), &rig.slave.user("ben")})
+        EXPECT_TRUE(park(*each->calls().legs().front(), *each, 0));
+    run_for(ticks_per_second);
+    EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
+}
+
 // Ben parks Anna. She can neither join that call with another nor send it on, because Ben could
 // park it a second time, and nobody would be left to end it.
 TEST(two_pbxs, a_call_parked_at_the_other_cannot_be_transferred) {
