@@ -53,6 +53,11 @@ void call_progress::go_on_after(const call_progress& ended) {
     dates_.disconnected = 0; // the former party may already have hung up
 }
 
+void call_progress::go_on_without_user() {
+    if (state_ == relay_call_state::clearing || state_ == relay_call_state::transfer)
+        state_ = relay_call_state::connected;
+}
+
 void call_progress::begin_record() {
     if (dates_.connected)
         dates_.connected = kernel::get_date();

@@ -35,6 +35,8 @@ public:
     void clear();
     // Sets the state without a date, after a leg was moved here from another call.
     void set_state(relay_call_state reached) { state_ = reached; }
+    // For a transfer: the user may have left the call, but the other party stays.
+    void go_on_without_user();
 
     // Moves the dates along with the clock, which the relay has set. Otherwise the call would be
     // recorded with a wrong length.

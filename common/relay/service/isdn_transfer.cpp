@@ -92,14 +92,7 @@ void transfer_by_release(relay_connector& released) {
         call.transfer.at = call_transfer::step::awaits_held_call;
         return;
     }
-    // join_transfer() releases the parties of a call that is clearing. But only the user has left
-    // this one, unless the other party was notified.
-    if (!released.other().disconnect_sent)
-        call.progress.set_state(relay_call_state::connected);
-    if (call_progress& other = second->entity.progress; other.is(relay_call_state::transfer))
-        other.set_state(relay_call_state::connected);
     connect_far_ends(released, *second);
-    call.progress.set_state(relay_call_state::clearing);
 }
 
 void release_waiting_transfer(const relay_connector& held) {
@@ -133,9 +126,6 @@ void finish_join(relay_entity& call) {
             first->other().send(sig_event_rel{});
         return;
     }
-    // The user's releases have set the state to `clearing`.
-    for (relay_entity* each : {&call, other})
-        each->progress.set_state(relay_call_state::connected);
     pause_and_join(*first, *second);
     // The user's legs may still be connected.
     for (relay_connector* leg : {&call.outgoing, &call.incoming})

@@ -105,6 +105,8 @@ static void forget_transfer(relay_entity& call) {
 
 void join_transfer(relay_connector& first, relay_connector& second) {
     relay_entity &ending = first.entity, &continuing = second.entity;
+    for (relay_entity* call : {&ending, &continuing})
+        call->progress.go_on_without_user();
     const call_records::report end = end_records(first, second);
     first.other().exchange_party(second);
     for (relay_entity* call : {&ending, &continuing})
@@ -119,11 +121,11 @@ void join_transfer(relay_connector& first, relay_connector& second) {
     record_join(ending, continuing, end);
     name_new_parties(continuing);
 
-    // If a party is already leaving, nobody is left to talk with.
-    if (ending.progress.is(relay_call_state::clearing) ||
-        continuing.progress.is(relay_call_state::clearing))
-        for (relay_connector* leg :
-             {&continuing.outgoing, &continuing.incoming, &ending.outgoing, &ending.incoming})
+    // A leg that was sent a DISC shows that a party has hung up. Then nobody is left to talk with.
+    const auto legs = {&continuing.outgoing, &continuing.incoming, &ending.outgoing,
+                       &ending.incoming};
+    if (std::ranges::any_of(legs, &relay_connector::disconnect_sent))
+        for (relay_connector* leg : legs)
             leg->send(sig_event_rel{});
     forget_transfer(ending);
     forget_transfer(continuing);

@@ -12,7 +12,7 @@ namespace tarv_os {
 // Connects the parties of two calls of one user, whose legs are `first` and `second`. The party of
 // the first call moves to the second call, which continues. The user's leg of the second call takes
 // the party's place, so the first call is left with both legs of the user. In a new call, the leg
-// that isn't used yet stands for the user's.
+// that isn't used yet stands for the user's. If a party has hung up, all legs are released.
 void join_transfer(relay_connector& first, relay_connector& second);
 // Does the same, but first pauses both parties' media, which are then negotiated again.
 void pause_and_join(relay_connector& first, relay_connector& second);

@@ -270,16 +270,21 @@ TEST(relay_transfer, a_party_held_at_a_port_hears_only_the_target) {
 }
 
 TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
-    services_rig rig;
-    const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
-    for (const fake_call_ptr& leg : {active, held}) {
-        leg->slow = true;
-        leg->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
-        leg->send(sig_event_rel{.transfer = true});
+    for (const bool leaves_held_call_first : {false, true}) {
+        services_rig rig;
+        auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
+        if (leaves_held_call_first)
+            std::swap(held, active);
+        for (const fake_call_ptr& leg : {active, held}) {
+            leg->slow = true;
+            leg->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        }
+        for (const fake_call_ptr& leg : {active, held})
+            leg->send(sig_event_rel{.transfer = true});
+        EXPECT_FALSE(first->is_over() || second->is_over());
+        EXPECT_TRUE(first->reconnected_with(*second));
+        EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
     }
-    EXPECT_FALSE(first->is_over() || second->is_over());
-    EXPECT_TRUE(first->reconnected_with(*second));
-    EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
 }
 
 TEST(relay_transfer, digits_after_the_number_wait_for_the_answer_of_the_transfer_target) {
