@@ -388,6 +388,13 @@ private:
             std::swap(first, second);
         else
             tell("the held call ends first");
+        if (one_in(3)) {
+            tell("both are disconnected before that");
+            for (const fake_call_ptr& each : {first, second}) {
+                each->slow = true;
+                each->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+            }
+        }
         for (const fake_call_ptr& each : {first, second})
             if (!each->closed())
                 each->send(sig_event_rel{.transfer = !after_order});
