@@ -115,6 +115,19 @@ TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
     }
 }
 
+// Each acknowledgement arrives after the timeout, so the round trip is never measured.
+TEST_F(ip_transport, a_slow_line_gets_each_segment_twice_and_stays_connected) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    for (uint32_t seq = 1001; seq <= 1006; ++seq) {
+        own.send(socket_event_send{packet("!")});
+        run_for(30);
+        ack(seq + 1);
+        EXPECT_EQ(segments(),
+                  lib_string(". seq %u ack 5001 len 1, . seq %u ack 5001 len 1", seq, seq));
+    }
+}
+
 TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
     socket_end own(ip4(), socket_type::stream);
     connect(own, 0);
