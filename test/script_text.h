@@ -12,7 +12,7 @@ namespace tarv_os {
 // script_element refers to it.
 struct script_text {
     static constexpr char closing_tags[] = "</steps></test>";
-    explicit script_text(size_t size); // the buffer has room for the closing tags behind the text
+    explicit script_text(size_t size); // the buffer has room for the closing tags after the text
 
     char* end(); // end of the text read so far
 
