@@ -22,7 +22,9 @@ sip::sip(arguments start_line) : sip(start_line[0], sip_start_line(start_line)) 
 
 static sip_protocol protocol_of(const sip_start_line& line, const socket_provider* ip4,
                                 const socket_provider* ip6) {
-    if (ip4 ? ip4->is_tls() || line.ip4_provider.view().starts_with("TLS") : ip6 && ip6->is_tls())
+    const socket_provider* const first = ip4 ? ip4 : ip6;
+    const text& name = ip4 ? line.ip4_provider : line.ip6_provider;
+    if (first && (first->is_tls() || name.view().starts_with("TLS")))
         return sip_protocol::tls;
     return line.tcp ? sip_protocol::tcp : sip_protocol::udp;
 }

@@ -103,6 +103,22 @@ TEST(sip_provider, uses_the_protocol_of_its_provider_and_line) {
     }
 }
 
+// Scripts choose TLS by this name, because their doubles of a network have no TLS.
+TEST(sip_provider, uses_tls_if_its_first_provider_is_named_so) {
+    stack_kernel kernel;
+    running_time time;
+    const auto tls = start_module<fake_network>("test_fake_network", "TLS0");
+    const auto plain = start_module<fake_network>("test_fake_network", "NET");
+    const std::pair<const char*, voip_protocol> cases[] = {
+        {"TLS0 NET", voip_protocol::sips},
+        {"- TLS0", voip_protocol::sips},
+        {"NET TLS0", voip_protocol::sip},
+    };
+    for (const auto& [providers, protocol] : cases)
+        EXPECT_EQ(sip(words_of(lib_string("SIP0 0 %s", providers))).get_protocol(), protocol)
+            << providers;
+}
+
 TEST(sip_provider, runs_without_providers) {
     stack_kernel kernel;
     running_time time;
