@@ -188,15 +188,17 @@ text sip_call_sdp::describe_codecs() const {
     return fitted(std::move(of_app), sip_session_streams::source::other_side);
 }
 
-// If the peer has had media, the offer has the same streams, codecs and key: a peer may refuse
+// If the peer has had media, the offer repeats them with their keys and ICE data: a peer may refuse
 // others, and then the call would end.
 text sip_call_sdp::describe_silence() const {
     const channels_descriptor& before = descriptions_.before.app;
     channels silence = before.record;
-    if (!channels_has_audio(silence) || has_only_unknown_audio(silence))
-        silence = {.coders = {{.coder = coder::g711a, .number = 1, .rate = narrowband_rate},
-                              {.coder = coder::g711u, .number = 1, .rate = narrowband_rate}}};
-    channels_silence(silence);
+    if (!channels_has_audio(silence) || has_only_unknown_audio(silence)) {
+        silence = {};
+        for (const uint16_t coder : {coder::g711a, coder::g711u})
+            silence.add_coder(
+                {.coder = coder, .number = 1, .rate = narrowband_rate, .port = discard_port});
+    }
     sip_sdp_text offer(
         sdp::encode(silence, {.session_name = "session",
                               .origin = origin(),

@@ -502,22 +502,37 @@ TEST(sip_facility, a_pause_that_ends_before_the_ack_is_not_signalled) {
 // The other party has ended its hold, but a program of the user still holds the call. A phone may
 // refuse an offer that lacks its streams, and the refusal would end the call.
 TEST(sip_facility, a_paused_call_is_refreshed_with_an_offer_after_a_retrieval) {
-    sip_gateway_rig rig;
-    const std::string plain = "m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8";
-    sip_extra answer = offering(plain);
-    answer.headers = "Session-Expires: 90;refresher=uac\r\n";
-    app_call& app = rig.connect_outgoing(
-        sdp_media("m=audio 4002 RTP/SAVP 8;" + crypto_line + ";m=audio 4004 RTP/AVP 8", proposal),
-        answer);
-    app.send_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, offering(plain + ";a=inactive", 2));
-    app.channel.send(channel_event_pause{});
-    app.send_facility(fty_event_remote_retrieve{});
-    std::ignore = rig.sent();
-    rig.pass(45 * ticks_per_second);
-    EXPECT_EQ(rig.sent(), "INVITE");
-    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=inactive"}),
-              "m=audio 9 RTP/SAVP 8;a=inactive;m=audio 9 RTP/AVP 8;a=inactive");
+    const std::string print = ";a=fingerprint:sha-256 " + std::string(95, 'A');
+    channels with_dtls = record_of("G711A");
+    with_dtls.audio = {.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")},
+                       .usr = "user"};
+    const struct {
+        call_media offer;
+        std::string answer, refresh;
+    } cases[] = {
+        {sdp_media("m=audio 4002 RTP/SAVP 8;" + crypto_line + ";m=audio 4004 RTP/AVP 8", proposal),
+         "m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8",
+         "m=audio 4002 RTP/SAVP 8;a=inactive;m=audio 4004 RTP/AVP 8;a=inactive"},
+        {{.channels = with_dtls.encode(), .command = proposal, .channel = any_channel},
+         "m=audio 6000 UDP/TLS/RTP/SAVP 8;a=setup:active" + print,
+         "m=audio 4000 UDP/TLS/RTP/SAVP 8;a=inactive;a=ice-ufrag:user;a=setup:actpass"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.refresh);
+        sip_gateway_rig rig;
+        sip_extra answer = offering(c.answer);
+        answer.headers = "Session-Expires: 90;refresher=uac\r\n";
+        app_call& app = rig.connect_outgoing(c.offer, answer);
+        app.send_facility(fty_event_remote_hold{});
+        rig.respond("INVITE", 200, offering(c.answer + ";a=inactive", 2));
+        app.channel.send(channel_event_pause{});
+        app.send_facility(fty_event_remote_retrieve{});
+        std::ignore = rig.sent();
+        rig.pass(45 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=inactive", "a=ice", "a=setup"}),
+                  c.refresh);
+    }
 }
 
 // The new hold ends before it could be signalled, so it must not be signalled later.
