@@ -131,13 +131,15 @@ bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact
            contact_ == text(sip_get_uri_with_params(contact.address));
 }
 
-// A phone that registers two Contacts on purpose sends both from one port.
+// A phone that registers two Contacts on purpose sends both from one port. The CSeq number must
+// have grown, because scripts may play a second phone with a copy of the first phone's REGISTER.
 bool sip_registration::has_phone_changed_port(const SIPMessage& request,
                                               const sip_socket_addr& source) const {
     const SIP_URI before(contact_), now(SIP_Contact(request).address);
     return client_.registered() && request.call_id() == call_id_.view() &&
-           source.addr == source_.addr && source.port != source_.port && now.port != before.port &&
-           now.user == before.user && now.host == before.host;
+           SIP_CSeq(request).number > cseq_ && source.addr == source_.addr &&
+           source.port != source_.port && now.port != before.port && now.user == before.user &&
+           now.host == before.host;
 }
 
 // A change needs valid credentials, because any sender can put the phone's Contact into a REGISTER.

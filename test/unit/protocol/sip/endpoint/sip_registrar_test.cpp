@@ -869,7 +869,11 @@ TEST(sip_registrar, phones_with_the_same_call_id_and_two_contacts_of_a_phone_sta
         rig.peer.contact = contact;
         rig.admit(++handle);
     }
-    EXPECT_EQ(rig.endpoints(), 3u);
+    rig.peer.addr.port = 5080; // a script plays another phone with a copy of the last REGISTER
+    rig.peer.contact = "<sip:100@10.0.0.10:5080>";
+    --rig.peer.cseq;
+    rig.admit(++handle);
+    EXPECT_EQ(rig.endpoints(), 4u);
     call_registered(rig, 1);
     EXPECT_EQ(rig.last("INVITE").to, (sip_socket_addr{ip_addr::v4(10, 0, 0, 9), 5060}));
 }
