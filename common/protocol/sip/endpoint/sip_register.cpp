@@ -64,13 +64,12 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
         client_.note("sip_client::recv_register() %#a is blocked", tas.source_addr());
         return tas.discard();
     }
-    const bool has_new_port = has_phone_changed_port(request, source_of(tas));
-    set_binding(tas, contact, interval);
-    if (has_new_port) {
-        source_ = source_of(tas);
-        client_.set_addr_port({client_.remote().addr, sip_parse_target_uri(contact_).port},
+    if (const sip_socket_addr source = source_of(tas); replaces_contact(request, source)) {
+        source_ = source;
+        client_.set_addr_port({source.addr, sip_parse_target_uri(contact.address).port},
                               client_.destination().name);
     }
+    set_binding(tas, contact, interval);
     if (client_.registered())
         refresh(tas);
     else
@@ -124,22 +123,34 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
     return true;
 }
 
+bool sip_registration::has_contact(const SIP_Contact& contact) const {
+    return contact_ == text(sip_get_uri_with_params(contact.address));
+}
+
 // True if the phone repeats its registration from the same address, perhaps with another interval.
 // This needs no credentials, because the phone may also end its registration without them.
 bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact) const {
-    return client_.admission.comes_from_phone(tas) &&
-           contact_ == text(sip_get_uri_with_params(contact.address));
+    return client_.admission.comes_from_phone(tas) && has_contact(contact);
 }
 
-// A phone that registers two Contacts on purpose sends both from one port. The CSeq number must
-// have grown, because scripts may play a second phone with a copy of the first phone's REGISTER.
-bool sip_registration::has_phone_changed_port(const SIPMessage& request,
-                                              const sip_socket_addr& source) const {
-    const SIP_URI before(contact_), now(SIP_Contact(request).address);
-    return client_.registered() && request.call_id() == call_id_.view() &&
-           SIP_CSeq(request).number > cseq_ && source.addr == source_.addr &&
-           source.port != source_.port && now.port != before.port && now.user == before.user &&
-           now.host == before.host;
+// The phone is recognised by its address, its Call-ID and the CSeq number. That must have grown,
+// because scripts may play a second phone with a copy of the first phone's REGISTER. If a phone
+// registers two Contacts on purpose, both REGISTERs come from the same port.
+bool sip_registration::replaces_contact(const SIPMessage& request,
+                                        const sip_socket_addr& source) const {
+    const SIP_Contact contact(request);
+    const bool is_same_phone = source.addr == source_.addr &&
+                               request.call_id() == call_id_.view() &&
+                               SIP_CSeq(request).number > cseq_;
+    // The phone may also end the registration of its former Contact.
+    const bool ends = !SIP_Expires(request).value_or(contact.get_expires(1));
+    if (!is_same_phone || ends || has_contact(contact))
+        return false;
+    const auto names_source = [&](str::view uri) {
+        return sip_parse_target_uri(uri).addr == source.addr;
+    };
+    return source.port != source_.port ||
+           (names_source(contact.address) && !names_source(contact_));
 }
 
 // A change needs valid credentials, because any sender can put the phone's Contact into a REGISTER.

@@ -37,9 +37,9 @@ public:
     const sip_socket_addr& source() const { return source_; }
 
     void recv_register(sip_tas& tas, const SIPMessage& request);
-    // True if this REGISTER comes from the registered phone, but from another port, which is also
-    // in its Contact: a NAT has changed the port, or the phone has opened a new connection.
-    bool has_phone_changed_port(const SIPMessage& request, const sip_socket_addr& source) const;
+    // True if the registered phone sends this REGISTER with a Contact that replaces the former one:
+    // a NAT or a new connection has changed its port, or the phone has learned its public address.
+    bool replaces_contact(const SIPMessage& request, const sip_socket_addr& source) const;
     // `found` is unspecified if the lookup has failed.
     void contact_resolved(const sip_socket_addr& found, const text& host);
     void expired();
@@ -65,6 +65,7 @@ private:
 
     // Functions for REGISTER requests
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
+    bool has_contact(const SIP_Contact& contact) const;
     bool is_refresh(const sip_tas& tas, const SIP_Contact& contact) const;
     bool require_password(sip_tas& tas) const;
     void set_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
@@ -111,7 +112,7 @@ private:
     sip_registrar* registrar_ = nullptr; // the registrar ends its endpoints before it is deleted
     context_t discovery_ = 0;     // context at the registrar while the answer is due; otherwise 0
     serial_ptr<sip_tas> pending_; // REGISTER that waits for the call layer or for DNS
-    sip_socket_addr source_;      // source address of the last REGISTER
+    sip_socket_addr source_;      // source address of the REGISTER that brought the Contact
     ip_addr arrived_at_;          // our address to which the last REGISTER was sent
     alternative alternative_;     // given by the first registrar that has refused the endpoint
 

@@ -110,7 +110,7 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
     if (!owner)
         owner = find_client_by_contact(message, request.source.addr);
     if (!owner && request.method == sip_method::register_)
-        owner = find_client_at_new_port(request);
+        owner = find_client_with_new_contact(request);
     if (!owner)
         owner = find_client_by_address(request);
     if (!owner && request.method == sip_method::options)
@@ -225,11 +225,10 @@ sip_client* sip_port::find_client_by_contact(const SIPMessage& request,
     return any;
 }
 
-// A phone whose port has changed keeps its endpoint. Otherwise its calls and lamps would end with
-// the former Contact.
-sip_client* sip_port::find_client_at_new_port(const sip_new_request& request) const {
+// The phone keeps its endpoint. Otherwise its calls and lamps would end with the former Contact.
+sip_client* sip_port::find_client_with_new_contact(const sip_new_request& request) const {
     for (sip_client* client : endpoints.bindings_of(from_uri_of(request.message)))
-        if (client->registration.has_phone_changed_port(request.message, request.source))
+        if (client->registration.replaces_contact(request.message, request.source))
             return client;
     return nullptr;
 }

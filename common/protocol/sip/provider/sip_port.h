@@ -65,7 +65,7 @@ private:
     sip_client* find_client_by_dialog(const SIPMessage& request) const;
     sip_transaction_user* find_notify_target(const SIPMessage& notify) const;
     sip_client* find_client_by_contact(const SIPMessage& request, const ip_addr& source = {}) const;
-    sip_client* find_client_at_new_port(const sip_new_request& request) const;
+    sip_client* find_client_with_new_contact(const sip_new_request& request) const;
     sip_client* find_client_by_address(const sip_new_request& request) const;
     sip_client* find_client_by_alias(const sip_new_request& request) const;
 };

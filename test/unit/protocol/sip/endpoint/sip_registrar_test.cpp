@@ -817,26 +817,33 @@ TEST(sip_registrar, a_phone_that_changes_its_address_during_a_call_can_return) {
     EXPECT_EQ(rig.last("INVITE").to, before.addr);
 }
 
-// The phone learns its new port from our response, and registers another Contact.
+// The phone learns its public address from our responses. Over a new connection, some phones name
+// their private address first.
 TEST(sip_registrar, a_phone_whose_nat_changes_its_port_keeps_its_call_and_registration) {
     sip_registrar_rig rig;
     sip_peer registering = rig.peer;
-    const auto register_at = [&](uint16_t port) {
+    const auto register_at = [&](uint16_t port, const std::string& contact,
+                                 const std::string& expires = {}) {
         registering.addr = {ip_addr::v4(198, 51, 100, 7), port};
-        registering.contact = lib_string("<sip:100@198.51.100.7:%u>", port);
-        rig.net.datagram(registering.addr, registering.request("REGISTER"));
+        registering.contact = "<sip:100@" + contact + ">";
+        rig.net.datagram(registering.addr, registering.request("REGISTER", {expires}));
     };
-    register_at(40001);
+    register_at(40001, "198.51.100.7:40001");
     rig.confirm_discovery();
     rig.confirm_registration(7);
     call_registered(rig, 7);
     rig.peer = registering;
     rig.peer.join(rig.last("INVITE"));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    for (int minutes = 0; minutes < 5; ++minutes) {
-        register_at(40002);
-        EXPECT_EQ(rig.last("200").header("Contact"), "<sip:100@198.51.100.7:40002>;expires=120");
-        rig.pass(60 * ticks_per_second);
+    std::string former = "198.51.100.7:40001";
+    for (const auto& [port, contact] : {std::pair(40002, "198.51.100.7:40002"),
+                                        {40003, "192.168.1.5:5071"},
+                                        {40003, "198.51.100.7:40003"}}) {
+        register_at(port, contact);
+        EXPECT_EQ(rig.last("200").header("Contact"),
+                  lib_string("<sip:100@%s>;expires=120", contact));
+        register_at(port, std::exchange(former, contact), "Expires: 0\r\n");
+        rig.pass(100 * ticks_per_second);
     }
     rig.calls.back().send(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").to, registering.addr);
