@@ -103,7 +103,8 @@ uint8_t relay::query(uint8_t value) {
     gatekeeper_->routes.reset_counters();
     for (relay_entity* call : calls_.all()) {
         for (relay_connector* leg : {&call->incoming, &call->outgoing}) {
-            gatekeeper_->routes.count_call(leg->counter());
+            if (leg->is_counted())
+                gatekeeper_->routes.count_call(leg->counter());
             const gk_interface* at = gatekeeper_->interfaces.find(leg->at.id);
             leg->at.slot_bit = at ? at->slot_bit() : 0;
         }

@@ -51,6 +51,7 @@ void relay_connector::close() {
     if (connection_)
         entity.relay.calls.remove_connection(*connection_);
     connection_.reset();
+    stop_counting();
 }
 
 bool relay_connector::is_in_use() const {
@@ -66,10 +67,17 @@ bool relay_connector::uses(voip_protocol protocol) const {
 
 void relay_connector::count_on(const std::string& counter) {
     entity.relay.routes.count_call(counter_ = counter);
+    is_counted_ = true;
+}
+
+void relay_connector::stop_counting() {
+    if (std::exchange(is_counted_, false))
+        entity.relay.routes.release_call(counter_);
 }
 
 void relay_connector::release_counter() {
-    entity.relay.routes.release_call(std::exchange(counter_, {}));
+    stop_counting();
+    counter_.clear();
 }
 
 // ---- Events
@@ -136,6 +144,7 @@ void relay_connector::exchange_party(relay_connector& with) {
     std::swap<leg_properties>(*this, with);
     std::swap(connection_, with.connection_);
     std::swap(counter_, with.counter_);
+    std::swap(is_counted_, with.is_counted_);
     std::swap(hook, with.hook);
     rebind();
     with.rebind();
@@ -145,6 +154,7 @@ void relay_connector::adopt_connection_of(relay_connector& former) {
     close();
     connection_ = std::move(former.connection_);
     counter_ = std::exchange(former.counter_, {});
+    is_counted_ = std::exchange(former.is_counted_, false);
     rebind();
 }
 

@@ -91,7 +91,7 @@ public:
     bool create_channel(int kind, const char* name);
     void create_facility_entity(signaling& of);
     void close_channel();
-    void close(); // closes the call, its channel and its facilities
+    void close(); // closes the call, its channel and its facilities, and frees its line
 
     call* get_call() const { return connection_ ? connection_->handle.get_call() : nullptr; }
     serial* channel() const { return connection_ ? connection_->handle.channel() : nullptr; }
@@ -109,6 +109,8 @@ public:
     void count_on(const std::string& counter);
     void release_counter();
     const std::string& counter() const { return counter_; }
+    // False after the party has left. The caller may still hear the busy tone.
+    bool is_counted() const { return is_counted_; }
 
     // ---- Events, which are dropped if there is no receiver
 
@@ -131,9 +133,11 @@ public:
 private:
     leg_connection& connection();
     void rebind();
+    void stop_counting();
 
     std::unique_ptr<leg_connection> connection_;
-    std::string counter_;
+    std::string counter_; // records name it until the call ends
+    bool is_counted_ = false;
 };
 
 } // namespace tarv_os

@@ -81,6 +81,17 @@ TEST(relay_routes, a_full_counter_passes_the_call_to_the_next_route_also_after_a
     EXPECT_EQ(outcome_of_call(rig, rig.setup_to("4")), "GW2 10->4");
 }
 
+TEST(relay_routes, a_caller_who_hears_the_busy_tone_keeps_no_line_occupied) {
+    const auto lines = three_gateways_and({"route RT0 /from GW1 /to GW2 ->,,,,GW2,,trunk,1"});
+    relay_rig rig(lines);
+    rig.line("GW1").is_analogue = true;
+    const fake_call_ptr caller = rig.dial("GW1", "1");
+    rig.line("GW2").take_call()->hang_up(cause_user_busy);
+    EXPECT_FALSE(caller->is_over());
+    rig.update(lines);
+    EXPECT_EQ(outcome_of_call(rig, rig.setup_to("2")), "GW2 10->2");
+}
+
 TEST(relay_routes, a_counter_counts_its_party_also_after_a_transfer) {
     for (const bool consults : {true, false}) {
         relay_rig rig(three_gateways_and(
