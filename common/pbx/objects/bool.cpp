@@ -255,11 +255,12 @@ public:
         return std::make_unique<pbx_bool_user>(user, xml, pseudo);
     }
 
-    packet type_xml(arguments options, text&) const override {
+    packet type_xml(arguments options, text& error) const override {
         xml_io xml;
         const xml_io::index pseudo = xml.add_tag(xml_io::none, "pseudo");
         xml.add_attrib(pseudo, "type", type());
-        bool_config::options_to_xml(options, xml, pseudo);
+        if (bool_config::options_to_xml(options, xml, pseudo) > bool_config::max_time_map)
+            error = "Too many Time Maps";
         return xml.encode();
     }
 } bool_handler;

@@ -35,6 +35,7 @@ public:
         }
     }
 
+    size_t entry_count() const { return entries_.size(); }
     void write_xml(xml_io& xml, xml_io::index pseudo) const {
         given_.write(xml, pseudo, true_time, ext_name);
         given_.write(xml, pseudo, bool_man, mon);
@@ -136,8 +137,10 @@ void bool_config::write_xml(xml_io& xml, xml_io::index pseudo) const {
         add_record({xml, pseudo}, entry);
 }
 
-void bool_config::options_to_xml(arguments options, xml_io& xml, xml_io::index pseudo) {
-    bool_options(options).write_xml(xml, pseudo);
+size_t bool_config::options_to_xml(arguments options, xml_io& xml, xml_io::index pseudo) {
+    const bool_options given(options);
+    given.write_xml(xml, pseudo);
+    return given.entry_count();
 }
 
 } // namespace tarv_os

@@ -30,7 +30,8 @@ struct bool_config {
 
     void read_xml(const xml_io& xml, xml_io::index pseudo);
     void write_xml(xml_io& xml, xml_io::index pseudo) const;
-    static void options_to_xml(arguments options, xml_io& xml, xml_io::index pseudo);
+    // Returns the number of time map entries, which may exceed max_time_map.
+    static size_t options_to_xml(arguments options, xml_io& xml, xml_io::index pseudo);
 };
 
 } // namespace tarv_os

@@ -229,6 +229,14 @@ TEST_F(admin_editors, create_objects) {
     EXPECT_FALSE(pbx().users().find_user_by_cn("new"));
 }
 
+TEST_F(admin_editors, a_boolean_object_with_more_times_than_count_is_refused) {
+    std::string form = "submit-object /cn night /pseudo bool";
+    for (int i = 0; i < 32; ++i)
+        form += " /mon /time-map";
+    EXPECT_EQ(error_of(form + " /tue /time-map"), "Too many Time Maps");
+    EXPECT_EQ(error_of(form), "");
+}
+
 TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
     put_user("anna", "10");
     put_user("bob", "20");
