@@ -360,6 +360,16 @@ TEST(pbx_fork, a_caller_with_early_media_from_one_phone_is_reconnected_to_anothe
     EXPECT_TRUE(out->reconnected_with(*desk));
 }
 
+TEST(pbx_fork, voicemail_answers_if_all_lines_to_the_only_phone_are_busy) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    rig.stack().unregister(rig.bob.reference);
+    rig.put_user("bob", "20", {rule("cfnr", "30"), "<fork e164='0171'/>"});
+    const fake_call_ptr caller = rig.anna.dial("20");
+    line.call()->hang_up(cause_no_circuit);
+    EXPECT_TRUE(rig.carol.call()) << caller->cause();
+}
+
 TEST(pbx_fork, a_mobility_object_is_asked_with_delay_and_busy_state) {
     struct mobile final : pbx_mobility_api {
         std::string asked;
