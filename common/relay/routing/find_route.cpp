@@ -103,7 +103,9 @@ private:
             number_ = std::exchange(result_.diverting, {});
         trace_until_found("MAP(CDPN-MATCH OK)");
 
-        if (!found_ && !match->incomplete && !map.counter.empty() && !request_.is_placed &&
+        // An emergency call may exceed the limit. If the line refuses it, it releases another call.
+        const bool is_limited = !request_.is_placed && !map.flags.has(map_flag::preempts);
+        if (!found_ && !match->incomplete && !map.counter.empty() && is_limited &&
             routes_.calls_on(map.counter) >= map.limit)
             return pass_full_counter(map);
         if (!found_ && match->incomplete && result_.sending_complete)

@@ -279,7 +279,8 @@ TEST(relay_call, a_disabled_port_places_no_calls) {
 TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {
     // A transfer can make a called party the caller.
     for (const bool caller_speaks : {false, true}) {
-        relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p 2->2"}));
+        relay_rig rig(three_gateways_and(
+            {"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p,trunk,1 2->2,,,,GW2,,trunk,1"}));
         const fake_call_ptr other = rig.dial("GW1", "2"), emergency = rig.dial("GW1", "1");
         rig.line("GW2").take_call()->answer();
         rig.line("GW2").take_call()->hang_up(cause_no_circuit);
