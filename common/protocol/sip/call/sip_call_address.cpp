@@ -175,7 +175,7 @@ static const sip_call_party& party_in_to(const sip_call& call) {
     if (call.sig_app.has(sip_option::first_called_in_to) &&
         call.route.kind() != sip_route_kind::registered_client)
         for (const sip_call_party* party : {&call.setup.first_called, &call.setup.diverting})
-            if (!party->number.digits().empty() || party->id)
+            if (!party->restricted && (!party->number.digits().empty() || party->id))
                 return *party;
     return call.parties.called();
 }

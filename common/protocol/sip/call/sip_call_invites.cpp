@@ -27,6 +27,8 @@ static sip_call_options session_options(const sip_call& call, const text& sdp) {
 
 static text diverting_address(const sip_call& call, const sip_call_party& party) {
     const text& host = call.client()->domain;
+    if (party.restricted) // names nobody, but proves that the call was diverted
+        return sip_address(host, "anonymous").to_name_addr();
     const ucs2_text name = call.provider.settings.no_diverting_name ? ucs2_text() : party.name;
     if (party.number.digit_count())
         return sip_address::from_number_and_name(host, party.number, name).to_name_addr();

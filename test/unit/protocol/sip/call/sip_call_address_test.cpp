@@ -44,6 +44,12 @@ TEST(sip_call_address, of_a_call_without_registration) {
                                      .redirection_info = ucs2_text::from_utf8("cti")});
     const sig_event_setup diverted = with_facility(
         numbers, fty_event_diverting_leg2{.diverting = {party_number::from_text("7")}});
+    const sig_event_setup diverted_secretly = with_facility(
+        numbers, fty_event_diverting_leg2{.reason = 2,
+                                          .diverting = {party_number::from_text("R7")},
+                                          .original_called = {party_number::from_text("R8")},
+                                          .redirecting_info = "Al",
+                                          .original_called_info = "Bo"});
     const struct {
         const char* options;
         sip_option option;
@@ -78,6 +84,10 @@ TEST(sip_call_address, of_a_call_without_registration) {
          R"("Anonymous" <sip:anonymous@anonymous.invalid>)"},
         {"", sip_option::first_called_in_to, diverted, "To", "<sip:7@10.0.0.9;user=phone>"},
         {"", sip_option::first_called_in_to, diverted, "", "sip:100@10.0.0.9;user=phone"},
+        {"", sip_option::first_called_in_to, diverted_secretly, "To",
+         "<sip:100@10.0.0.9;user=phone>"},
+        {"", {}, diverted_secretly, "Diversion", "<sip:anonymous@10.0.0.9>;reason=user-busy"},
+        {"", {}, diverted_secretly, "History-Info", "<sip:anonymous@10.0.0.9>;index=1"},
     };
     for (const auto& c : cases) {
         sip_gateway_rig rig(c.options, c.option);
