@@ -147,7 +147,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
     if (conn.cn)
         conn.cn = shown.number;
     if (is_known)
-        conn.cn_name = shown_party(leg.pbx(), shown).name;
+        conn.cn_name = shown_party(leg.pbx(), shown, caller.user()).name;
     if (conn.conf_id)
         for (pbx_connector_api* each : {&leg, &caller})
             each->set_ids({each->ids().call, *conn.conf_id});

@@ -158,7 +158,7 @@ void show_parties(const pbx_connector_api& leg, std::vector<event>& facilities) 
         if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
             trunk->adapt_connected_number(party.number);
         party.number = number_seen_by(leg, party.number, peer->user());
-        const bool shown = !is_withheld(leg.pbx(), party.number);
+        const bool shown = !is_withheld(leg.pbx(), party.number, peer->user());
         if (!shown)
             party = {};
         return shown;

@@ -101,7 +101,8 @@ static void notify_new_party(pbx_connector_api& leg, transfer_end::kind end,
     if (leg.state().was_connected() || leg.state().to_endpoint())
         return send_ct_complete(leg, end);
     const endpoint_addr& party = leg.parties().remote;
-    sig_event_conn answer{.cn = party.number, .cn_name = shown_party(leg.pbx(), party).name};
+    sig_event_conn answer{.cn = party.number,
+                          .cn_name = shown_party(leg.pbx(), party, leg.user()).name};
     if (shows_other_name)
         add_connected_name(leg, answer);
     leg.xmit(std::move(answer));
@@ -141,7 +142,7 @@ bool may_join(const pbx_connector_api& leg, const pbx_user* other) {
 void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn) {
     const endpoint_addr& party = leg.parties().remote;
     const text& name = display_name(party);
-    if (name.empty() || is_withheld(leg.pbx(), party.number) ||
+    if (name.empty() || is_withheld(leg.pbx(), party.number, leg.user()) ||
         find_facility<fty_event_name_identification>(fty_packets_to_events(conn.facilities)))
         return;
     conn.facilities.add(
@@ -150,7 +151,7 @@ void add_connected_name(const pbx_connector_api& leg, sig_event_conn& conn) {
 
 void send_ct_complete(pbx_connector_api& leg, transfer_end::kind end) {
     const endpoint_addr& party = leg.parties().remote;
-    if (is_withheld(leg.pbx(), party.number))
+    if (is_withheld(leg.pbx(), party.number, leg.user()))
         return leg.xmit_fty(fty_event_ct_complete{.end_designation = transfer_end::secondary});
 
     const text& name = display_name(party);

@@ -94,7 +94,7 @@ void routed_setup::show_to(const pbx_user* viewer, const pbx_connector_api& call
         setup.cgpn = number_seen_by(caller, setup.cgpn, viewer);
     for_each_party(facilities, [&](party_number& number, ucs2_text& name, text& display) {
         const bool is_viewer = viewer && name && name == viewer->address().h323;
-        if (is_withheld(caller.pbx(), number) && !is_viewer) {
+        if (is_withheld(caller.pbx(), number, viewer) && !is_viewer) {
             number = {};
             name = {};
             display = {};

@@ -207,7 +207,7 @@ void transfer_identify(pbx_connector_api& leg) {
         identity->extend();
     else
         identity = &leg.intercepts().make<transfer_identity>(leg);
-    const sig_party party = shown_party(leg.pbx(), leg.parties().remote);
+    const sig_party party = shown_party(leg.pbx(), leg.parties().remote, leg.user());
     leg.xmit_fty(fty_event_ct_identify_result{
         .id = identity->identity(), .rerouting = party.number, .name = party.name});
 }

@@ -3,6 +3,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
@@ -110,12 +111,12 @@ const text& display_name(const endpoint_addr& party) {
     return party.dn.empty() ? party.cn : party.dn;
 }
 
-bool is_withheld(const pbx_api& pbx, const party_number& number) {
-    return number.is_restricted() && !pbx.settings().int_no_clir;
+bool is_withheld(const pbx_api& pbx, const party_number& number, const pbx_user* viewer) {
+    return number.is_restricted() && (!pbx.settings().int_no_clir || is_outside_line(viewer));
 }
 
-sig_party shown_party(const pbx_api& pbx, const endpoint_addr& party) {
-    return is_withheld(pbx, party.number) ? sig_party() : party_of(party);
+sig_party shown_party(const pbx_api& pbx, const endpoint_addr& party, const pbx_user* viewer) {
+    return is_withheld(pbx, party.number, viewer) ? sig_party() : party_of(party);
 }
 
 } // namespace tarv_os

@@ -51,10 +51,12 @@ void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party);
 // on, except those that have another number than the user.
 void update_parties(pbx_user& user, const endpoint_addr& former);
 
-// Whether the party with this number must not be named to others. The option `int-no-clir` lets
-// users see withheld numbers.
-bool is_withheld(const pbx_api& pbx, const party_number& number);
-// The party for a message to others: nobody if it withholds its number.
-sig_party shown_party(const pbx_api& pbx, const endpoint_addr& party);
+// Whether the party with this number must not be named to the viewer. The option `int-no-clir` lets
+// users see withheld numbers, but not people outside. Without a viewer, the party is shown to
+// users.
+bool is_withheld(const pbx_api& pbx, const party_number& number, const pbx_user* viewer = nullptr);
+// The party for a message to the viewer: nobody if it withholds its number.
+sig_party shown_party(const pbx_api& pbx, const endpoint_addr& party,
+                      const pbx_user* viewer = nullptr);
 
 } // namespace tarv_os

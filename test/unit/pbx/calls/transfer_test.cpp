@@ -566,15 +566,22 @@ TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_s
     EXPECT_EQ(claim(identity)->cause(), cause_unallocated_number);
 }
 
-TEST(pbx_transfer, a_restricted_party_stays_unnamed) {
-    office rig;
-    rig.anna.dial("20", "R");
-    const fake_call_ptr bob = rig.bob.call();
-    bob->answer();
-    const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
-    bob->transfer_to(*consulting, "30");
-    EXPECT_EQ(carol->received(), "SIG_FACILITY(FTY_CT_COMPLETE)");
-    EXPECT_EQ(carol->last<fty_event_ct_complete>().redirection, fty_party());
+TEST(pbx_transfer, a_restricted_party_is_named_only_to_users_who_may_see_it) {
+    const struct {
+        const char *options, *to, *name;
+    } cases[] = {{"", "30", ""}, {"/int-no-clir", "30", "anna"}, {"/int-no-clir", "0711", ""}};
+    for (const auto& [options, to, name] : cases) {
+        office rig(options);
+        const pbx_phone line = rig.add_gateway();
+        rig.anna.dial("20", "R");
+        const fake_call_ptr bob = rig.bob.call();
+        bob->answer();
+        const auto [consulting, target] = rig.connect(rig.bob, to, *to == '0' ? line : rig.carol);
+        bob->transfer_to(*consulting, to);
+        const auto& complete = target->last<fty_event_ct_complete>();
+        EXPECT_EQ(complete.redirection.name.utf8(), name) << options << to;
+        EXPECT_EQ(complete.redirection_info.utf8(), name) << options << to;
+    }
 }
 
 TEST(pbx_transfer, a_party_that_answers_with_a_withheld_number_stays_unnamed) {
