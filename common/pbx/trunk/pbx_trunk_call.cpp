@@ -103,8 +103,34 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     } else if (auto* carrier = e.as<sig_event_facility>()) {
         number_all_parties(carrier->facilities,
                            [this](const party_number& number) { return number_at_line(number); });
+        if (outgoing_)
+            present_new_caller(carrier->facilities);
     }
     return connect_faked_ ? follow_fake_connect(e) : true;
+}
+
+// After a transfer, the line gets the new caller as it got the first one.
+void pbx_trunk_call::present_new_caller(packet_list& facilities) const {
+    const bool hides_name = config().no_name || config().restricted;
+    std::vector<event> all = fty_packets_to_events(facilities);
+    if (!hides_name && !find_facility<fty_event_ct_complete>(all))
+        return;
+    if (hides_name)
+        erase_facilities<fty_event_name_identification>(all);
+    for (event& each : all) {
+        auto* transfer = each.as<fty_event_ct_complete>();
+        if (!transfer)
+            continue;
+        fty_party& caller = transfer->redirection;
+        if (hides_name)
+            transfer->redirection_info = {};
+        if (config().restricted)
+            caller = {}; // H.450.2 can't send a number as withheld
+        else if (const party_number chosen = trunk_.number_for_caller(caller.name);
+                 chosen && caller.number)
+            caller.number = config().extension_to_line(chosen);
+    }
+    facilities = event_to_packet(std::move(all));
 }
 
 // A party of a public line has its own number there, without the access code of the PBX. Everybody

@@ -28,6 +28,7 @@ private:
     void leg_ended(pbx_connector_api&) override;
 
     party_number number_at_line(const party_number& number) const;
+    void present_new_caller(packet_list& facilities) const;
     // Like the intercept's operations, these return false if they consume the event.
     bool fake_connect(event& e);
     bool follow_fake_connect(event& e);

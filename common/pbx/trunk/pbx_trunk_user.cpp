@@ -42,6 +42,7 @@ void present_diverting_party(endpoint_addr& caller, routed_setup& routed) {
                 continue;
             routed.setup.cgpn = diversion->diverting.number;
             routed.setup.source_email = diversion->diverting.name;
+            routed.setup.display = {};
             caller = {.number = routed.setup.cgpn, .h323 = routed.setup.source_email};
             if (!diversion->redirecting_info.empty())
                 routed.facilities.emplace_back(
@@ -182,8 +183,10 @@ route_result pbx_trunk_user::call_out(pbx_connector_api& leg, routed_setup route
         caller.number = routed.setup.cgpn;
     if (config_.diverting)
         present_diverting_party(caller, routed);
-    if (config_.no_name)
+    if (config_.no_name) {
         erase_facilities<fty_event_name_identification>(routed.facilities);
+        routed.setup.display = {};
+    }
     const int32_t line = take_wanted_line(routed.facilities);
     choose_calling_number(caller, routed.setup);
     if (config_.restricted) {
@@ -196,10 +199,15 @@ route_result pbx_trunk_user::call_out(pbx_connector_api& leg, routed_setup route
     return result;
 }
 
-void pbx_trunk_user::choose_calling_number(endpoint_addr& caller, sig_event_setup& setup) const {
-    party_number chosen = number_in_name(config_, caller.h323);
+party_number pbx_trunk_user::number_for_caller(const ucs2_text& name) const {
+    party_number chosen = number_in_name(config_, name);
     if (!chosen && !config_.out_cgpn.empty())
         chosen = party_number::from_text(config_.out_cgpn);
+    return chosen;
+}
+
+void pbx_trunk_user::choose_calling_number(endpoint_addr& caller, sig_event_setup& setup) const {
+    party_number chosen = number_for_caller(caller.h323);
     if (!chosen)
         return;
     if (setup.cgpn.is_restricted())

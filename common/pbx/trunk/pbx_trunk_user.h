@@ -52,6 +52,8 @@ public:
     std::string_view access_code() const; // the trunk's own number, which extensions dial first
     // True if a call from the line to that party would leave by the line again.
     bool loops_back(const sig_party& called) const;
+    // The number that the line gets for a caller with this name. Empty: the caller's own number.
+    party_number number_for_caller(const ucs2_text& name) const;
     route_result call_next_device(pbx_connector_api& caller, trunk_setup call,
                                   int32_t line = line_indexes::any);
     void call_ended(int32_t line);

@@ -298,20 +298,22 @@ TEST(pbx_trunk, a_forwarded_call_has_public_numbers) {
 
 TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
     const struct {
-        const char *attributes, *dialled, *seen;
+        const char *attributes, *dialled, *seen, *display, *after_transfer;
     } cases[] = {
-        {"", "0123", "10 anna"},
-        {"restricted='1'", "0123", "R10 anna"},
-        {"out-cgpn='77' no-name='1'", "0123", "77 "},
-        {"num-name='an' num-prefix='99' out-cgpn='77'", "0123", "99 anna"},
-        {"", "20", "10 anna"},
-        {"diverting='1'", "20", "20 bob"},
+        {"", "0123", "10 anna", "anna", "30 carol"},
+        {"restricted='1'", "0123", "R10 anna", "anna", " "},
+        {"out-cgpn='77' no-name='1'", "0123", "77 ", "", "77 "},
+        {"num-name='an' num-prefix='99' out-cgpn='77'", "0123", "99 anna", "anna", "77 carol"},
+        {"", "20", "10 anna", "anna", "30 carol"},
+        {"diverting='1'", "20", "20 bob", "", "30 carol"},
     };
-    for (const auto& [attributes, dialled, seen] : cases) {
+    for (const auto& [attributes, dialled, seen, display, after_transfer] : cases) {
+        SCOPED_TRACE(attributes);
         trunk_office rig(attributes);
         rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
-        rig.anna.dial(dialled);
-        const fake_call_ptr at_line = rig.line.call();
+        sig_event_setup setup = pbx_phone::setup_to(dialled);
+        setup.display = octets("x", 1);
+        const fake_call_ptr anna = rig.anna.dial(std::move(setup)), at_line = rig.line.call();
         const std::vector<event> facilities = fty_packets_to_events(at_line->setup().facilities);
         const auto* name = find_facility<fty_event_name_identification>(facilities);
         const party_number& number = at_line->setup().cgpn;
@@ -320,6 +322,15 @@ TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
                   seen);
         EXPECT_FALSE(rig.leg_of("anna").parties().own.number.is_restricted());
         EXPECT_EQ(rig.leg_of("anna").parties().own.h323.utf8(), "anna");
+        EXPECT_EQ(byte_view(at_line->setup().display).characters(), display);
+
+        at_line->answer();
+        anna->transfer_to("30");
+        rig.carol.call()->answer();
+        const auto& complete = at_line->last<fty_event_ct_complete>();
+        EXPECT_EQ(lib_string("%s %s", complete.redirection.number.digits(),
+                             complete.redirection_info.utf8()),
+                  after_transfer);
     }
 }
 
