@@ -118,8 +118,8 @@ public:
     }
 
 private:
-    // No SIP message to another phone may name the person whose number is always withheld. H.323
-    // phones receive such a number with its restriction.
+    // No SIP message to another phone, or on a line between the offices, may name the person whose
+    // number is always withheld. H.323 phones and lines receive such a number with its restriction.
     void read(const memory_datagram& sent) const {
         const std::string text = sent.data.str();
         if (!str::contains(text, "SIP/2.0"))
@@ -127,9 +127,9 @@ private:
         if (is_shown_)
             tell(lib_string("%a > %a %s", sent.from.addr, sent.to.addr, text));
         const bool is_to_others =
-            sent.to.addr == north_phones_.addr() || sent.to.addr == south_phones_.addr();
+            sent.to.addr != secret_phone_.addr() && sent.from.addr != secret_phone_.addr();
         if (is_to_others && (str::contains(text, "zzxaver") || str::contains(text, "7391739")))
-            wrong("a phone receives a withheld number or name", text);
+            wrong("a phone or line receives a withheld number or name", text);
     }
     static std::vector<phone_user> make_people() {
         std::vector<phone_user> people;
