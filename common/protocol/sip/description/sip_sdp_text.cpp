@@ -131,4 +131,10 @@ void sip_sdp_text::set_origin(const std::string& origin) {
         head.replace(at, head.find_first_of(line_end, at) - at, "o=" + origin);
 }
 
+void sip_sdp_text::hide_user() {
+    const size_t at = head.find("o=");
+    if (at != head.npos)
+        head.replace(at, head.find_first_of(" \r\n", at) - at, "o=-");
+}
+
 } // namespace tarv_os

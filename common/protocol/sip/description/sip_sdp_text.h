@@ -43,6 +43,7 @@ struct sip_sdp_text {
     static void set_direction(std::string& section, sdp::direction which);
     static void end_last_line(std::string& section); // adds a missing line end
     void set_origin(const std::string& origin);
+    void hide_user();          // removes the user name from the origin line
     bool limits_audio() const; // true if any audio isn't "sendrecv"
     // Changes audio from "recvonly" to "sendrecv". Returns false if there is none.
     bool let_held_audio_send();

@@ -131,6 +131,9 @@ text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source 
     if (descriptions_.streams.fit(description, from,
                                   descriptions_.app.answers() ? role::answer : role::offer))
         description.set_origin(origin());
+    // Many phones write their account into that line. The session and its version must stay.
+    if (call_.parties.own().restricted)
+        description.hide_user();
     return text(description.join());
 }
 

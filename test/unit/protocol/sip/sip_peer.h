@@ -54,8 +54,8 @@ inline std::string digest_challenge(const std::string& nonce, const std::string&
 inline std::string sdp_at(const char* addr, std::string lines, unsigned version = 1) {
     for (size_t at; (at = lines.find(';')) != lines.npos;)
         lines.replace(at, 1, "\r\n");
-    return lib_string("v=0\r\no=- 7 %u IN IP4 %s\r\ns=-\r\nc=IN IP4 %s\r\nt=0 0\r\n%s\r\n", version,
-                      addr, addr, lines);
+    return lib_string("v=0\r\no=100 7 %u IN IP4 %s\r\ns=-\r\nc=IN IP4 %s\r\nt=0 0\r\n%s\r\n",
+                      version, addr, addr, lines);
 }
 
 // Creates an SDP with G.711 A-law at the peer's address. `more` contains additional lines.

@@ -55,6 +55,17 @@ TEST(sip_media, sdp_becomes_a_descriptor_and_its_answer_becomes_sdp) {
     }
 }
 
+TEST(sip_media, the_origin_line_does_not_name_a_party_that_withholds_its_number) {
+    for (const auto& [caller, origin] :
+         {std::pair{"200", "o=100 7 1 IN IP4 10.0.0.8"}, {"R200", "o=- 7 1 IN IP4 10.0.0.8"}}) {
+        sip_gateway_rig rig;
+        rig.dial({.cgpn = party_number::from_text(caller),
+                  .cdpn = party_number::from_text("100"),
+                  .media = sdp_media("m=audio 4000 RTP/AVP 8", proposal)});
+        EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"o="}), origin);
+    }
+}
+
 TEST(sip_media, without_a_common_codec_the_call_ends) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
