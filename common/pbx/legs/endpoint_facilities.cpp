@@ -66,6 +66,8 @@ static void name_phone(const pbx_connector_api& phone, std::vector<event>& facil
         } else if (auto* message = each.as<fty_event_tarvelonics_message>();
                    message && !phone.marks().from_outgoing_registration) {
             message->from = party_of(own);
+            if (withheld) // routed_setup then names the sender only to the same user's phones
+                message->from.number.set_restricted(true);
         } else if (auto* chat = each.as<fty_event_im_message>();
                    chat && !phone.marks().from_outgoing_registration &&
                    names_another(*chat, phone)) {

@@ -172,6 +172,10 @@ TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
                 << "in the conversation";
             out->hang_up();
         }
+    for (const auto& [to, from] : {std::pair(rig.bob, ""), {rig.anna, "anna"}}) {
+        rig.anna.request(*from ? "10" : "20", fty_event_tarvelonics_message{}, "R");
+        EXPECT_EQ(to.call()->last<fty_event_tarvelonics_message>().from.name.utf8(), from);
+    }
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
     talk.called->send_facility(fty_event_name_identification{.name = "Boss", .restricted = true});
     EXPECT_STREQ(talk.caller->last<fty_event_name_identification>().name.c_str(), "");
