@@ -67,10 +67,11 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
     if (sig_app.registrations.up() || sig_app.config.voip_type == sip_voip_type::gateway ||
         sig_app.config.voip_type == sip_voip_type::enum_gateway) {
         const bool named = refer.has_header(sip_header::referred_by);
-        initiate.id = call.transfer.keep(
-            {.referrer = named ? SIP_Referred_By(refer).address : SIP_From(refer).address,
-             .refer_to = refer_to.address,
-             .raw_headers = header_lines_of(target)});
+        const bool withheld = !call.outgoing && call.parties.calling().restricted;
+        const text referrer = named ? SIP_Referred_By(refer).address : SIP_From(refer).address;
+        initiate.id = call.transfer.keep({.referrer = withheld ? text() : referrer,
+                                          .refer_to = refer_to.address,
+                                          .raw_headers = header_lines_of(target)});
     }
     call.transfer.peer_leaves(true);
     // For the call layer, this ends the hold. If the transfer fails, the phone's own retrieval must

@@ -121,6 +121,13 @@ TEST(sip_transfer, the_new_call_gets_the_headers_of_the_refer_except_routing_one
     EXPECT_FALSE(str::contains(invite.data, "evil"));
 }
 
+TEST(sip_transfer, the_new_call_does_not_name_a_transferring_party_that_withholds_its_number) {
+    talking_rig rig("", "Privacy: id\r\n");
+    rig.refer("<sip:300@a>\r\nReferred-By: <sip:100@a>");
+    rig.dial_transferred();
+    EXPECT_EQ(rig.last("INVITE").header("Referred-By"), "");
+}
+
 TEST(sip_transfer, ten_blind_transfers_can_be_recorded_per_call) {
     for (int round = 0; round < 2; ++round) {
         talking_rig rig;
