@@ -71,7 +71,7 @@ static void name_phone(const pbx_connector_api& phone, std::vector<event>& facil
         } else if (auto* chat = each.as<fty_event_im_message>();
                    chat && !phone.marks().from_outgoing_registration &&
                    names_another(*chat, phone)) {
-            chat->sender = lib_string("%s (%s)", display, chat->sender);
+            chat->sender = withheld ? text() : lib_string("%s (%s)", display, chat->sender);
         }
     }
 }

@@ -176,6 +176,11 @@ TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
         rig.anna.request(*from ? "10" : "20", fty_event_tarvelonics_message{}, "R");
         EXPECT_EQ(to.call()->last<fty_event_tarvelonics_message>().from.name.utf8(), from);
     }
+    const fake_call_ptr secret = rig.anna.dial("20", "R"), called = rig.bob.call();
+    called->answer();
+    secret->send_facility(fty_event_im_message{.sender = "anonymous"});
+    EXPECT_STREQ(called->last<fty_event_im_message>().sender.c_str(), "");
+    secret->hang_up();
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
     talk.called->send_facility(fty_event_name_identification{.name = "Boss", .restricted = true});
     EXPECT_STREQ(talk.caller->last<fty_event_name_identification>().name.c_str(), "");
