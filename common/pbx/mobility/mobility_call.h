@@ -102,9 +102,8 @@ private:
     party_number preset_number_;
     mobile_ringing_time ringing_time_;
     bool answer_counts_ = true; // the minimum ringing time has passed
-    bool proceeding_ = false;
+    bool proceeding_ = false;   // the line has sent SIG_CALL_PROC or SIG_ALERT
     bool alerted_ = false;
-    bool sent_only_tones_ = false; // a SIP line has sent tones, but no alert
     bool passes_notices_ = false;
     bool called_in_ = false;
     bool closed_ = false;

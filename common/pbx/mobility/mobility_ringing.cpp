@@ -125,12 +125,10 @@ void pbx_mobility_call::on_mobile_event(event& e) {
             caller->xmit(sig_event_call_proc{});
     } else if (const auto* progress = e.as<sig_event_progress>()) {
         // SIP lines send no SIG_CALL_PROC. The caller doesn't get the network's ringing tone.
-        if (!object_.config().no_alert || !(proceeding_ || progress->in_band_info))
-            return;
-        sent_only_tones_ |= !proceeding_ && !alerted_;
-        mobile_alerts({});
+        if (object_.config().no_alert && (proceeding_ || progress->in_band_info))
+            mobile_alerts({});
     } else if (auto* alert = e.as<sig_event_alert>()) {
-        sent_only_tones_ = false;
+        proceeding_ = true;
         mobile_alerts(std::move(*alert));
     } else if (auto* conn = e.as<sig_event_conn>()) {
         mobile_answers(std::move(*conn));
@@ -225,10 +223,10 @@ void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     if (!caller)
         return close(cause);
 
-    // Tones from a SIP line may also say that the mobile is busy.
+    // If a SIP line has sent only tones, they may have said that the mobile is busy.
     const bool declined =
         line->state().has_seen(call_message::x_alert) &&
-        (cause.is(cause_call_rejected) || (cause.is(cause_user_busy) && !sent_only_tones_));
+        (cause.is(cause_call_rejected) || (cause.is(cause_user_busy) && proceeding_));
     const bool busy_for_all =
         cause.is(cause_user_busy) && owner_.settings().is_busy_with_any_phone();
     if (declined || busy_for_all) {
