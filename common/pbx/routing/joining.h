@@ -12,8 +12,8 @@ class pbx_connector_api;
 class pbx_user;
 struct sig_event_conn;
 
-// Makes two legs each other's peers. Releases their former peers, and all legs that still ring for
-// them. Doesn't change their media.
+// Makes two legs each other's peers, which they aren't yet. Releases their former peers, and all
+// legs that still ring for them. Doesn't change their media.
 void make_peers(pbx_connector_api& a, pbx_connector_api& b);
 // Like make_peers(), but also connects their media.
 void replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
