@@ -92,7 +92,7 @@ static const char* filter_command(const admin_request& request) {
 }
 
 static const char* access_command(const admin_request& request) {
-    if (!has_valid_networks(request.object))
+    if (request.verb == admin_verb::add && !has_valid_networks(request.object))
         return admin_reply::invalid_network;
     admin_record record = next_admin_record(request.pbx);
     if (request.verb == admin_verb::add)

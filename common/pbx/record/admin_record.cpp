@@ -40,10 +40,10 @@ bool access_list::layout(record_io& io) {
 }
 
 bool has_valid_networks(xml_body_element access) {
-    for (const xml_body_element network : access.children())
-        for (const char* name : {"addr", "mask"})
-            if (const text value = network.attribute(name); !value.empty() && !str::to_ip(value))
-                return false;
+    for (const xml_body_element child : access.children())
+        if (child.is("net") &&
+            !(str::to_ip(child.attribute("addr")) && str::to_ip(child.attribute("mask"))))
+            return false;
     return true;
 }
 

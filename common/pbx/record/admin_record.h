@@ -47,8 +47,8 @@ struct access_list {
     bool operator==(const access_list&) const = default;
 };
 
-// Checks <access> or <access-pwd>. A malformed mask such as "24" would count as 0, and so admit all
-// addresses.
+// Checks <access> or <access-pwd>. A network without a mask, or with a malformed one such as "24",
+// would admit all addresses.
 bool has_valid_networks(xml_body_element access);
 
 class access_lists {

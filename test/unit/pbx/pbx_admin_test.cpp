@@ -128,6 +128,7 @@ TEST_F(pbx_administration, a_bad_command_gets_its_error_and_changes_nothing) {
         {"<add><incomplete/></add>", error("unauthorized")},
         {"<add><access><net addr='192.0.2.0' mask='24'/></access></add>",
          error("Invalid IP Filter")},
+        {"<add><access><net addr='192.0.2.0/24'/></access></add>", error("Invalid IP Filter")},
         {"<add><admin/></add>", error("missing password")},
         {"<add><admin pwd='********'/></add>", ok},
         {"<client cn='anna'>hello</client>", error("parameters missing")},
