@@ -65,8 +65,8 @@ void write_user_xml(const users_context& database, const dectuser& user, const c
         write_gw(database, *user.handset, element);
     if (const char* value = sort_key ? sort_value(document, sort_key) : nullptr)
         element.attribute("sort", std::string(value));
-    // A name from an import may have characters that XML forbids, and break the whole page.
-    into.join(packet(xml_characters(document.encode().str()) + "\r\n"));
+    document.encode(into);
+    into.put_tail(byte_view("\r\n"));
 }
 
 // ---- Exports

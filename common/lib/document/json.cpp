@@ -1,5 +1,6 @@
 #include "common/lib/document/json.h"
 
+#include "common/lib/document/valid_text.h"
 #include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
@@ -17,13 +18,13 @@ json_io::index json_io::add(const char* operation, index parent, const char* nam
         assertion_failed(lib_string("%s - item must have a name", operation).c_str());
     if (!top && items_[parent].type == item_type::value)
         return 0;
-    const std::string_view text = value.view();
+    const valid_text text(value.view(), control_characters::allowed);
     const index added =
         items_.add(parent, {.type = type,
                             .written = written,
-                            .length = static_cast<uint32_t>(text.size()),
+                            .length = static_cast<uint32_t>(text.view().size()),
                             .name = name,
-                            .value = value.is_none() ? nullptr : texts_.keep(text)});
+                            .value = value.is_none() ? nullptr : texts_.keep(text.view())});
     return added == none ? 0 : added;
 }
 

@@ -11,8 +11,8 @@
 namespace tarv_os {
 
 // A table of items in document order: objects, arrays and values. Reading splits the text in place
-// into names and values. When building, values are copied, but names must be constants or come from
-// keep().
+// into names and values. When building, values are copied as valid_text gives them, but names
+// must be constants or come from keep().
 //
 // Items are identified by their index. `none` is no item or, as a parent, the top level. The only
 // top-level item has index 0.

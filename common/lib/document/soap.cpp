@@ -222,12 +222,12 @@ soap_writer& soap_writer::put_hex(const char* name, uint32_t value) {
 soap_writer& soap_writer::put_string(const char* name, str::view value) {
     const auto element = add(name);
     if (!value.empty())
-        document_.add_content_escaped(element, xml_characters(up_to_zero(value)));
+        document_.add_content_escaped(element, value);
     return *this;
 }
 
 soap_writer& soap_writer::put_wstring(const char* name, std::u16string_view value) {
-    document_.add_content(add(name), xml_escape(xml_characters(str::ucs2_to_utf8(value))));
+    document_.add_content_escaped(add(name), str::ucs2_to_utf8(value));
     return *this;
 }
 

@@ -1,5 +1,6 @@
 #include "common/lib/document/xml.h"
 
+#include "common/lib/document/valid_text.h"
 #include "common/lib/str.h"
 
 #include <cstring>
@@ -44,8 +45,8 @@ xml_io::index xml_io::add_tag(index parent, const char* name) {
 }
 
 void xml_io::add_content(index element, document_text content) {
-    const std::string_view text = content.view();
-    append(node_type::content, element, keep(text), text.size());
+    const valid_text text(content.view(), control_characters::forbidden);
+    append(node_type::content, element, keep(text.view()), text.view().size());
 }
 
 void xml_io::add_content_escaped(index element, std::string_view content) {
@@ -61,8 +62,8 @@ void xml_io::add_attrib(index element, const char* name, document_text value) {
     if (value.is_none() || !nodes_.has_room(2) ||
         append(node_type::attribute, element, name, strlen(name)) == none)
         return;
-    const std::string_view text = value.view();
-    append(node_type::value, element, keep(text), text.size());
+    const valid_text text(value.view(), control_characters::forbidden);
+    append(node_type::value, element, keep(text.view()), text.view().size());
 }
 
 void xml_io::add_attrib_bool(index element, const char* name, bool value) {
@@ -111,7 +112,7 @@ void xml_io::add_attrib_ip_prefix(index element, const char* name, const ip_addr
 }
 
 void xml_io::add_attrib_utf16(index element, const char* name, std::u16string_view value) {
-    add_attrib(element, name, xml_characters(str::ucs2_to_utf8(value)));
+    add_attrib(element, name, str::ucs2_to_utf8(value));
 }
 
 void xml_io::add_attrib_url_decoded(index element, const char* name, const char* value) {

@@ -14,7 +14,8 @@
 namespace tarv_os {
 
 // A table of nodes in document order. Reading splits the text in place into names and values. When
-// building, texts are copied, but names must be constants or come from keep().
+// building, texts are copied as valid_text gives them, but names must be constants or come from
+// keep().
 //
 // Nodes are identified by their index. `none` is no node or, as a parent, the top level. The only
 // top-level element has index 0. An attribute is a node with its name, directly followed by a node
@@ -207,9 +208,6 @@ std::string xml_escape_utf16(std::u16string_view units);
 // Escapes all special characters but CR and LF.
 void xml_escape_to_packet(packet& into, std::string_view text);
 packet xml_escape_packet(const packet& from);
-// Removes characters that XML doesn't allow. A single one in a text from outside would make the
-// reader reject the whole document.
-std::string xml_characters(std::string_view text);
 size_t xml_decode_entities(char* to, const char* from); // `to` may equal `from`; returns the length
 
 enum class entity_bytes : uint8_t { single, latin1 };

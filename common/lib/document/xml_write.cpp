@@ -65,27 +65,6 @@ packet xml_escape_packet(const packet& from) {
     return escaped;
 }
 
-std::string xml_characters(std::string_view text) {
-    std::string sound;
-    // Copies runs of other characters at once, because lists of users are long.
-    const auto is_special = [](char c) { return c < ' ' || c > '~'; };
-    for (char32_t c = 0; !text.empty();) {
-        const size_t plain = std::ranges::find_if(text, is_special) - text.begin();
-        sound += text.substr(0, plain);
-        text.remove_prefix(plain);
-        if (text.empty())
-            break;
-        const size_t size = str::get_utf8(text, c);
-        char shortest[4];
-        const bool is_control = c < ' ' && c != '\t' && c != '\r' && c != '\n';
-        const bool is_none = (c >= 0xd800 && c < 0xe000) || c == 0xfffe || c == 0xffff;
-        if (size && !is_control && !is_none && c < 0x110000 && str::put_utf8(shortest, c) == size)
-            sound += text.substr(0, size);
-        text.remove_prefix(std::max<size_t>(size, 1));
-    }
-    return sound;
-}
-
 // ---- Documents
 
 void xml_io::encode(packet& out) {

@@ -96,11 +96,8 @@ void user_writer::write_admin() {
     element_.add_xml(children.str());
 }
 
-// Lists leave out characters that XML forbids, as append_xml() does. Exports keep them, because our
-// import can read them.
 void user_writer::append_to(packet& out) {
-    packet element = document_.encode();
-    out.join(how_.exported ? std::move(element) : packet(xml_characters(element.str())));
+    document_.encode(out);
     out.put_tail("\r\n");
 }
 

@@ -18,7 +18,7 @@ void client_poll::start() {
 
 void client_poll::queue(packet element) {
     if (element)
-        waiting_.join(packet(xml_characters(element.str())));
+        waiting_.join(std::move(element));
     if (waiting_.length() && open_request_.get())
         send();
 }

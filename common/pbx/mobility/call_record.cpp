@@ -33,7 +33,7 @@ void call_record::add_event(const pbx_connector_api& leg, const char* message,
         .attribute("msg", message)
         .number_attribute("time", kernel::get_date())
         .attribute("e164", text::unless_empty(party.number.digits()))
-        .attribute("h323", text::unless_empty(xml_characters(party.name.utf8())))
+        .attribute("h323", text::unless_empty(party.name.utf8()))
         .attribute("conf", hex_of(leg.ids().conference));
 }
 

@@ -21,13 +21,12 @@ std::string xml_text_of(const Record& record) {
     return xml_text_of([&](xml_body_node top) { add_record(top, record); });
 }
 
-// Appends an element of that name, which `fill` completes. Leaves out characters that XML forbids:
-// a single one, such as in an imported name, would make phones and browsers reject the whole page.
+// Appends an element of that name, which `fill` completes.
 template <std::invocable<xml_body_node> Fill>
 void append_xml(packet& out, const char* name, Fill fill) {
     xml_io document;
     fill(xml_body_node(document, xml_io::none).add(name));
-    out.join(packet(xml_characters(document.encode().str())));
+    document.encode(out);
 }
 
 // Reads stored XML without the size limit for documents of peers: a user's contacts alone may

@@ -48,22 +48,20 @@ void pbx_registration::answer(std::string_view data) {
         packet(data.empty() ? std::string_view(admin_reply::parameters_missing) : data));
 }
 
-// Phones may send characters that XML forbids. A single one would keep browsers from showing the
-// list of all phones.
 std::string pbx_registration::ep_xml() const {
     return xml_text_of([&](xml_body_node top) {
         top.add("ep")
             .attribute("addr", lib_string("%a", endpoint_.addr))
             .number_attribute("port", endpoint_.port)
-            .text_if_any("hw", xml_characters(endpoint_.name));
+            .text_if_any("hw", endpoint_.name);
     });
 }
 
 std::string pbx_registration::product_xml() const {
     return xml_text_of([&](xml_body_node top) {
         top.add("product")
-            .text_if_any("text", xml_characters(endpoint_.product))
-            .text_if_any("version", xml_characters(endpoint_.version));
+            .text_if_any("text", endpoint_.product)
+            .text_if_any("version", endpoint_.version);
     });
 }
 

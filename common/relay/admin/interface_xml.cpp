@@ -198,7 +198,7 @@ private:
         xml_.add_attrib(element, "type", type);
         xml_.add_attrib_ip(element, "addr", holder->addr);
         xml_.add_attrib(element, "proxy", holder->proxy);
-        add_text(element, "product", xml_characters(holder->product)); // as the phone sent it
+        add_text(element, "product", holder->product);
     }
 
     const gk_interface& interface_;

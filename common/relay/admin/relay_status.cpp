@@ -34,7 +34,7 @@ packet call_xml(const relay_entity& call) {
         xml.add_attrib(element, "cau", external_cause_text(cause.value()));
     add_call_side(xml, xml.add_tag(element, "a"), call.incoming);
     add_call_side(xml, xml.add_tag(element, "b"), call.outgoing);
-    return packet(xml_characters(xml.encode().str())); // numbers are listed as the peer sent them
+    return xml.encode();
 }
 
 const gk_registration* registration_of(const gk_alias& alias, const gk_interface& of,

@@ -14,7 +14,7 @@ TEST(json, writes_what_was_built) {
     const uint8_t bytes[] = {0, 0xab};
     json_io doc;
     const auto top = doc.add_object(json_io::none, nullptr);
-    doc.add_string(top, "s", "\"x/\n\x01\xc3\xbc");
+    doc.add_string(top, "s", "\"x/\n\x01\xc3\xbc\xe9"); // the last letter is in Latin-1
     doc.add_string(top, "none", nullptr);
     const auto list = doc.add_array(top, "list");
     doc.add_bool(list, nullptr, false);
@@ -28,11 +28,11 @@ TEST(json, writes_what_was_built) {
     std::string quotes;
     for (int i = 0; i < 300; ++i)
         quotes += "\\\"";
-    EXPECT_EQ(
-        doc.encode().str(),
-        "{\"s\":\"\\\"x\\/\\n\\u0001\xc3\xbc\",\"list\":[false,-5,18446744073709551615,{},[]],"
-        "\"ip\":\"10.0.0.1\",\"hex\":\"00ab\",\"printf\":\"" +
-            quotes + "\"}");
+    EXPECT_EQ(doc.encode().str(),
+              "{\"s\":\"\\\"x\\/"
+              "\\n\\u0001\xc3\xbc\xc3\xa9\",\"list\":[false,-5,18446744073709551615,{},[]],"
+              "\"ip\":\"10.0.0.1\",\"hex\":\"00ab\",\"printf\":\"" +
+                  quotes + "\"}");
     EXPECT_EQ(doc.add_object(list, nullptr), 0); // the list is already closed
     EXPECT_EQ(json_io().encode().length(), 0);
     EXPECT_EXIT(doc.add_int(top, nullptr, 1), testing::ExitedWithCode(1), "");

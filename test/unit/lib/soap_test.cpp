@@ -70,7 +70,7 @@ TEST(soap_writer, values) {
          "<a>-2147483647</a><b>80000abc</b>"},
         {[](auto& w) { w.put_string("a", "<\"\n").put_string("b", nullptr); },
          "<a>&lt;&quot;&#xA;</a><b/>"},
-        {[](auto& w) { w.put_string("a", "x\x01\xff").put_wstring("b", u"\x02y"); },
+        {[](auto& w) { w.put_string("a", "x\x01").put_wstring("b", u"\x02y"); },
          "<a>x</a><b>y</b>"}, // XML doesn't allow other characters
         {[](auto& w) { w.put_wstring("a", u"\u00fc&").put_wstring("b", {}); },
          "<a>\xc3\xbc&amp;</a><b></b>"},

@@ -47,6 +47,25 @@ TEST(xml, writes_what_was_built) {
     EXPECT_EQ(doc.encode().str(), "<a behind=\"its children\"><b h=\"0xff\"/>t<raw/></a>");
 }
 
+// A single character that XML forbids would make readers reject the whole document.
+TEST(xml, built_documents_contain_only_characters_that_xml_allows) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"a\t\r\n \xc3\xbc\xe2\x82\xac\xf0\x9f\x98\x80", nullptr},
+        {"a\x01\v\x1f", "a"},
+        {"Ren\xe9 J\xfcrgens", "Ren\xc3\xa9 J\xc3\xbcrgens"}, // Latin-1
+        {"a\xed\xa0\x80\xef\xbf\xbf\xc0\xaf", "a"},           // half a pair, no character, too long
+    };
+    for (const auto& [given, written] : cases) {
+        xml_io doc;
+        const auto a = doc.add_tag(xml_io::none, "a");
+        doc.add_attrib(a, "b", given);
+        doc.add_content(a, given);
+        const std::string content = written ? written : given;
+        EXPECT_EQ(doc.get_attrib(a, "b"), content);
+        EXPECT_TRUE(doc.encode().str().ends_with(">" + content + "</a>"));
+    }
+}
+
 TEST(xml, attributes_of_every_type) {
     const uint8_t bytes[] = {10, 0, 0, 254};
     const ip_addr v6{{0x20, 0x01, 0x0d, 0xb8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};

@@ -88,7 +88,7 @@ TEST_F(pbx_administration, commands_change_users) {
 TEST_F(pbx_administration, a_phone_with_a_garbled_product_name_does_not_break_the_lists) {
     put_user("anna", "10");
     stack().admit("anna", {.product = octets("Ph\1one\xfc", 7)});
-    EXPECT_TRUE(str::contains(shown("<reg/>"), "<product text='Phone'/>"));
+    EXPECT_TRUE(str::contains(shown("<reg/>"), "<product text='Phone\xc3\xbc'/>"));
 }
 
 TEST_F(pbx_administration, a_user_sent_back_as_shown_keeps_all_settings) {

@@ -363,7 +363,7 @@ TEST(relay_registrar, a_phone_with_a_garbled_product_name_does_not_break_the_lis
     relay_rig rig({"gateway GW1 - /type ep /alias 20"});
     rig.stack().admit("20", {.product = octets("Ph\1one\xfc", 7)});
     const std::string list = rig.command("xml-ifs");
-    EXPECT_TRUE(str::contains(list, "product=\"Phone\"")) << list;
+    EXPECT_TRUE(str::contains(list, "product=\"Phone\xc3\xbc\"")) << list;
 }
 
 // Sends random events on all legs, and transfers calls and changes the configuration in between.

@@ -57,7 +57,7 @@ packet master_commands::xml_calls(arguments words) {
         xml.add_attrib_unsigned(calls, "time", kernel::get_uptime());
         master_.calls.write_xml(xml, calls);
     }
-    return packet(xml_characters(xml.encode().str())); // numbers are listed as the peer sent them
+    return xml.encode();
 }
 
 packet master_commands::submit_call(arguments words) {

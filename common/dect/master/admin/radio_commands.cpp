@@ -146,9 +146,7 @@ packet master_commands::xml_radios(arguments words) {
         standby->write_xml(xml, radios);
     for (const auto& [name, radio] : master_.radios.all())
         radio->write_xml(xml, radios);
-    // Unauthenticated radios may send characters that XML forbids. A single one would keep browsers
-    // from showing the list.
-    return packet(xml_characters(xml.encode().str()));
+    return xml.encode();
 }
 
 } // namespace tarv_os

@@ -49,8 +49,7 @@ void dectradio_mastercall::write_xml(xml_body_node call) const {
     };
     const auto describe = [](xml_body_node element, const endpoint_addr& party) {
         element.attribute("e164", std::string(party.number.digits()));
-        element.text_if_any("h323", xml_characters(party.h323.utf8()))
-            .text_if_any("dn", xml_characters(party.dn));
+        element.text_if_any("h323", party.h323.utf8()).text_if_any("dn", party.dn);
     };
     const xml_body_node element = call.add("master-call");
     element.attribute("dir", direction_ == call_direction::from_handset ? ">" : "<");

@@ -223,7 +223,7 @@ TEST_F(object_import_export, an_export_imported_again_changes_nothing) {
                                    {"node", "north"},
                                    {"loc", "north"},
                                    {"rep", "north"},
-                                   {"dn", "a\n\t\x01 b"},
+                                   {"dn", "a\n\t b"},
                                    {"hw-id", "h1"},
                                    {"phys", "south"},
                                    {"pbx", "<user config='basic'/>"},

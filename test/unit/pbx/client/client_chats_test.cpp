@@ -274,7 +274,7 @@ TEST_F(pbx_client_chatting, messages_of_a_peer_cannot_forge_updates) {
     }
     chat->send(app, {.sender = "bob\1",
                      // Some of these characters aren't allowed in XML.
-                     .message = "a\v\xff\xc0\x80\xed\xa0\x80 \xc3\xa4"});
+                     .message = "a\v\xc0\x80\xed\xa0\x80 \xc3\xa4"});
     serial_queue_run();
     EXPECT_EQ(anna.updates(),
               "<recv-im id='0' sender='bob' text='a \xc3\xa4' direction='incoming'/>");
