@@ -62,7 +62,7 @@ packet dav_properties::response(const dav_path& path, const dav_entry& entry,
     add_text("DAV:creationdate", iso_date_text(entry.created));
     add_text("DAV:getlastmodified", date_text(entry.modified));
     if (!entry.name.empty())
-        add_text("DAV:displayname", str::as_utf8(entry.name));
+        add_text("DAV:displayname", entry.name);
     if (const auto discovery = add("DAV:lockdiscovery"); discovery && lock)
         lock->write(document, *discovery);
     if (const auto supported = add("DAV:supportedlock")) {
