@@ -3,7 +3,6 @@
 #include "common/os/log_events.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/pbx_transfering.h"
@@ -119,12 +118,6 @@ void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& targ
 }
 
 // ---- Permissions and notifications
-
-bool is_outside_line(const pbx_user* user) {
-    return user && user->kind() == user_kind::gateway && !user->is_reserved() &&
-           !user->pbx().peers().is_pbx(*user) &&
-           (!user->pseudo() || user->record().pseudo_type() == "trunk");
-}
 
 bool may_join(const pbx_connector_api& leg, const pbx_user* other) {
     constexpr uint32_t error_external_transfer = 0x20003;

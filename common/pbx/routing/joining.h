@@ -39,8 +39,6 @@ void release_if_alone(pbx_connector_api& party, const cause_ie& cause = {});
 // their call would never end.
 bool never_hangs_up(const pbx_connector_api& party);
 
-// Whether calls to that object, if there is one, leave the system of PBXs.
-bool is_outside_line(const pbx_user* user);
 // Whether a leg may be joined with a leg of that user. Joining two outside lines can be forbidden;
 // the attempt is then logged as an error.
 bool may_join(const pbx_connector_api& leg, const pbx_user* other);

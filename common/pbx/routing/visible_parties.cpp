@@ -3,7 +3,6 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
-#include "common/pbx/routing/joining.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
@@ -109,6 +108,12 @@ void update_parties(pbx_user& user, const endpoint_addr& former) {
 
 const text& display_name(const endpoint_addr& party) {
     return party.dn.empty() ? party.cn : party.dn;
+}
+
+bool is_outside_line(const pbx_user* user) {
+    return user && user->kind() == user_kind::gateway && !user->is_reserved() &&
+           !user->pbx().peers().is_pbx(*user) &&
+           (!user->pseudo() || user->record().pseudo_type() == "trunk");
 }
 
 bool is_withheld(const pbx_api& pbx, const party_number& number, const pbx_user* viewer) {

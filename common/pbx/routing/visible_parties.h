@@ -51,6 +51,8 @@ void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party);
 // on, except those that have another number than the user.
 void update_parties(pbx_user& user, const endpoint_addr& former);
 
+// Whether calls to that object, if there is one, leave the system of PBXs.
+bool is_outside_line(const pbx_user* user);
 // Whether the party with this number must not be named to the viewer. The option `int-no-clir` lets
 // users see withheld numbers, but not people outside. Without a viewer, the party is shown to
 // users.
