@@ -88,6 +88,10 @@ void sip_call_invites::end() {
 
 // ---- Received from the peer
 
+bool sip_call_invites::has_unanswered_change() const {
+    return update_ || sip_is_unanswered(modifying_);
+}
+
 void sip_call_invites::on_ack(const sip_tas_invite& invite) {
     if (opening_ == &invite)
         opening_ = {};

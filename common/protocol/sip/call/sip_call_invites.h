@@ -26,9 +26,7 @@ public:
     // The peer's UPDATE while it waits for the call layer's answer.
     sip_tas* update() const { return update_; }
     // True if the peer's re-INVITE or UPDATE has no final response yet, and can still be refused.
-    bool has_unanswered_change() const {
-        return update_ || (modifying_ && !modifying_->is_final());
-    }
+    bool has_unanswered_change() const;
     void set_opening(sip_tas_invite& invite) { opening_ = &invite; }
     void set_modifying(sip_tas_invite& invite) {
         modifying_ = &invite;
