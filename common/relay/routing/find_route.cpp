@@ -103,7 +103,7 @@ private:
             number_ = std::exchange(result_.diverting, {});
         trace_until_found("MAP(CDPN-MATCH OK)");
 
-        // An emergency call may exceed the limit. If the line refuses it, it releases another call.
+        // An emergency call may exceed the limit: if the line refuses it, another call is released.
         const bool is_limited = !request_.is_placed && !map.flags.has(map_flag::preempts);
         if (!found_ && !match->incomplete && !map.counter.empty() && is_limited &&
             routes_.calls_on(map.counter) >= map.limit)
