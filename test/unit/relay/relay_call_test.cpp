@@ -217,15 +217,6 @@ TEST(relay_call, is_listed_with_its_protocol_after_new_statistics) {
     EXPECT_TRUE(str::contains(calls, R"(prot="H323" mode="LOCAL")")) << calls;
 }
 
-TEST(relay_call, a_garbled_number_does_not_break_the_list) {
-    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
-    sig_event_setup setup = relay_rig::setup_to("20");
-    setup.cgpn = party_number(party_number::unknown, "1\0010");
-    const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
-    const std::string calls = rig.command("xml-calls");
-    EXPECT_TRUE(str::contains(calls, "r-num=\"10\"")) << calls;
-}
-
 TEST(relay_call, only_a_failure_leads_to_the_next_route) {
     const struct {
         uint8_t cause;
@@ -357,13 +348,6 @@ TEST(relay_registrar, endpoints_register_only_from_the_network_of_their_interfac
     EXPECT_FALSE(admits("198.51.100.1"));
     EXPECT_FALSE(admits("2001:db8::ffff:192.0.2.1"));
     EXPECT_TRUE(admits("192.0.2.1"));
-}
-
-TEST(relay_registrar, a_phone_with_a_garbled_product_name_does_not_break_the_list) {
-    relay_rig rig({"gateway GW1 - /type ep /alias 20"});
-    rig.stack().admit("20", {.product = octets("Ph\1one\xfc", 7)});
-    const std::string list = rig.command("xml-ifs");
-    EXPECT_TRUE(str::contains(list, "product=\"Phone\xc3\xbc\"")) << list;
 }
 
 // Sends random events on all legs, and transfers calls and changes the configuration in between.

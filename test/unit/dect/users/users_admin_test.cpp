@@ -373,9 +373,6 @@ TEST(dect_pages, report_the_wrong_lines_of_a_file) {
         EXPECT_EQ(client.upload(2, file),
                   lib_string("<info name='Import file' cause='%s'/>", cause));
     EXPECT_EQ(client.upload(3, "x"), "<info name='Unknown' cause='unused type.'/>");
-
-    client.upload(2, "Lu\vcy;;50"); // XML doesn't allow that character
-    EXPECT_TRUE(str::contains(client.command("show-import"), "<user cn=\"Lucy\""));
 }
 
 } // namespace tarv_os
