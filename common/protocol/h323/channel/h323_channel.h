@@ -128,7 +128,9 @@ private:
     void adopt_descriptor(const packet& descriptor);
     bool drop_closed_audio(call_media& user) const;
     void follow_other_leg(const call_media& user, bool answers_offer);
+    bool adopt(const packet& offered);
     void reply(channels_command command);
+    call_media present_media() const;
     void follow_answer(const call_media& user);
     void seek_offer();                       // does nothing unless we owe an offer
     void keep_channels(const packet& media); // for new media of the other leg

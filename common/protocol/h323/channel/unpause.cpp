@@ -93,63 +93,67 @@ void h323_channel::adopt_descriptor(const packet& descriptor) {
 // Handles new media of a SIP phone on the other leg, or its request for an offer.
 void h323_channel::follow_other_leg(const call_media& user, bool answers_offer) {
     using enum channels_command;
-    const channels media = local_.read(user.channels);
-    const bool pauses = session_.where() == phase::paused;
+    if (!unpause_.done && !local_.is_relay() && !has_other_legs_media())
+        return;
+    const bool offers = user.command == proposal;
+    if ((offers || answers_offer || unpause_.done) && !adopt(user.channels)) {
+        if (offers)
+            call_.deliver(sig_event_channels{running_.refusal()});
+        return;
+    }
+    if (offers || user.command == request)
+        reply(user.command);
+}
+
+// Adopts new media of the other leg. Returns false if the present ones must continue.
+bool h323_channel::adopt(const packet& offered) {
+    const channels media = local_.read(offered);
     if (unpause_.done) {
         if (!media.coders.empty())
-            local_.set_own(user.channels); // used as soon as the old media have closed
-        if (pauses && (user.command == proposal || user.command == request)) {
-            if (std::exchange(unpause_.started, false)) // the other channel still waits for this
-                send_bound(describe_media());
-            reply(user.command);
-        }
-        return;
+            local_.set_own(offered); // used as soon as the old media have closed
+        return true;
     }
-    const media_stream& running = session_.media.selected().audio;
     // A relay's own address stays, so the peer needn't know of the other leg's new media. But the
     // codec can't change.
-    if (local_.is_relay() && running.remote.port &&
-        (user.command == proposal || user.command == request)) {
-        call_media current = running_.selected();
-        if (user.command == request)
-            current.command = proposal;
-        else if (!has_running_codec(media))
-            current = running_.refusal();
-        return call_.deliver(sig_event_channels{std::move(current)});
+    if (local_.is_relay()) {
+        const channels present = channels::decode(present_media().channels);
+        return present.coders.empty() || has_common_codec(media, present);
     }
-    if (!has_other_legs_media())
-        return;
-    if (user.command == request) {
-        if (pauses || running.remote.port) // otherwise the offer follows when our channel is open
-            reply(request);
-        return;
-    }
-    if (media.coders.empty() || !(answers_offer || user.command == proposal))
-        return;
-    // The peer's address will follow. During a pause, the peer opens only a channel for music.
-    const bool opens = !pauses && running.coder && !running.remote.port;
-    if (pauses || keeps_channels_for(media)) {
-        keep_channels(user.channels);
-        if (!answers_offer && !opens)
-            reply(proposal);
-    } else if (!move_to(user.channels) && !answers_offer) {
-        call_.deliver(sig_event_channels{running_.refusal()});
-    }
+    if (media.coders.empty())
+        return false;
+    if (session_.where() != phase::paused && !keeps_channels_for(media))
+        return move_to(offered);
+    keep_channels(offered);
+    return true;
 }
 
 // Answers a proposal of the other leg with the peer's media, or offers them if it has requested an
-// offer. A peer that has paused the media gets the new ones only when it resumes. Until then the
-// other leg is notified that there are none.
+// offer. Does nothing if the peer's address isn't known yet: it follows when our channel is open.
 void h323_channel::reply(channels_command command) {
     using enum channels_command;
-    call_media current = running_.selected();
+    const bool knows_address = !unpause_.done && session_.media.selected().audio.remote.port;
+    if (session_.where() != phase::paused && !knows_address)
+        return;
+    if (unpause_.done && std::exchange(unpause_.started, false))
+        send_bound(describe_media()); // the other channel still waits for this
+    call_media present = present_media();
     if (command == request) {
-        current.command = proposal;
         offer_ = offer::sent;
+        if (present.command == select)
+            present.command = proposal;
     }
-    if (session_.where() == phase::paused)
-        current = {.command = close};
-    call_.deliver(sig_event_channels{std::move(current)});
+    call_.deliver(sig_event_channels{std::move(present)});
+}
+
+// Returns the media that the other leg can use now. A peer that has paused them gets new ones only
+// when it resumes, so until then there are none. But a relay still receives audio at its own port.
+call_media h323_channel::present_media() const {
+    using enum channels_command;
+    if (session_.where() != phase::paused)
+        return running_.selected();
+    if (local_.is_relay())
+        return {.channels = local_.own().encode_as(channels_type::relay), .command = select};
+    return {.command = close};
 }
 
 // The party that answers may have another media address than the announcements played before.

@@ -251,22 +251,34 @@ TEST(h323_unpause, a_sip_phone_may_renegotiate_while_the_h323_phone_holds) {
 // Without an answer, a SIP phone would wait for two seconds.
 TEST(h323_unpause, a_relay_answers_new_media_of_a_sip_phone_at_once) {
     using enum channels_command;
-    const call_media other_codec{descriptor_of(channels_type::relay, {coder::g722}), proposal};
+    const auto media_with = [](uint16_t coder) {
+        return call_media{descriptor_of(channels_type::relay, {coder}), proposal};
+    };
+    const struct {
+        call_media asked;
+        channels_command answer;
+        media_refusal refusal;
+    } cases[] = {{media_with(coder::g711a), select, media_refusal::none},
+                 {media_with(coder::g722), select, media_refusal::refused},
+                 {{.command = request}, proposal, media_refusal::none}};
     for (const auto& kind : {phone_kinds[1], phone_kinds[3]})
-        for (const call_media& asked : {other_codec, call_media{.command = request}}) {
-            SCOPED_TRACE(lib_string("%s %u", kind.name, asked.command));
-            two_calls box(kind.settings, kind.settings);
-            box.call(move::relay);
-            box.out.logic = {};
-            box.out.heard.forget();
-            box.out.order(leg::channels_facility, asked);
-            serial_queue_run();
-            const call_media& answer = box.out.heard.last<sig_event_channels>().media;
-            if (asked.command == request)
-                EXPECT_EQ(answer.command, proposal);
-            else
-                EXPECT_EQ(answer.refusal, media_refusal::refused);
-        }
+        for (const bool phone_holds : {false, true})
+            for (const auto& [asked, answer, refusal] : cases) {
+                SCOPED_TRACE(lib_string("%s%s", kind.name, phone_holds ? ", holds" : ""));
+                two_calls box(kind.settings, kind.settings);
+                box.call(move::relay);
+                if (phone_holds)
+                    box.bert.tell(channel_event_pause{});
+                serial_queue_run();
+                box.out.logic = {};
+                box.out.heard.forget();
+                box.out.order(leg::channels_facility, asked);
+                serial_queue_run();
+                ASSERT_EQ(box.out.heard.received(), "SIG_CHANNELS");
+                const call_media& given = box.out.heard.last<sig_event_channels>().media;
+                EXPECT_EQ(given.command, answer);
+                EXPECT_EQ(given.refusal, refusal);
+            }
 }
 
 // Between two PBXs, each with a SIP phone.
