@@ -58,6 +58,8 @@ void h245_session::recv_user_input(const h245_user_input& input) {
 void h245_session::receive_in_pause(const h245_message& message) {
     if (const auto* set = std::get_if<h245_capability_set>(&message)) {
         const bool pauses = set->alternatives.empty();
+        if (pauses)
+            capabilities_.drop_peer_coders();
         if (!pauses && !capabilities_.own_sent())
             capabilities_.send_empty_tcs();
         media.close_all();

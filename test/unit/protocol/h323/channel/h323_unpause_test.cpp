@@ -190,12 +190,16 @@ TEST(h323_unpause, both_phones_can_hold_and_retrieve) {
                 SCOPED_TRACE(lib_string("%s calls %s", caller.name, called.name));
                 two_calls box(caller.settings, called.settings);
                 box.call(how);
-                for (const auto& holders :
-                     {std::vector{&box.anna}, {&box.bert}, {&box.anna, &box.bert}}) {
+                for (const auto& [holders, at_once] : {std::pair{std::vector{&box.anna}, false},
+                                                       {{&box.bert}, false},
+                                                       {{&box.anna, &box.bert}, false},
+                                                       {{&box.anna, &box.bert}, true}}) {
                     for (leg* phone : holders) {
                         phone->tell(channel_event_pause{});
-                        serial_queue_run();
+                        if (!at_once)
+                            serial_queue_run();
                     }
+                    serial_queue_run();
                     for (leg* phone : holders) {
                         phone->tell(channel_event_unpause_done{.channels = box.rig.own_media()});
                         serial_queue_run();
