@@ -1,5 +1,6 @@
 #include "common/protocol/h323/call/h323_basic_call.h"
 
+#include "common/protocol/h323/h450/h450_entity.h"
 #include "common/protocol/h323/provider/h323_settings.h"
 
 namespace tarv_os {
@@ -86,8 +87,11 @@ h323_call::verdict h323_basic_call::during_call(call_input& in) {
 h323_call::verdict h323_basic_call::facilities(call_input& in) {
     if (in.is(q931_type::facility))
         return on_facility(in);
-    if (!in.is<sig_event_facility>())
+    const auto* facility = in.e.as<sig_event_facility>();
+    if (!facility)
         return {};
+    bool& is_held = channel().peer_media().is_held;
+    is_held = h450_hold_by(facility->facilities).value_or(is_held);
     messages().facility(in.e);
     return state();
 }
@@ -95,7 +99,7 @@ h323_call::verdict h323_basic_call::facilities(call_input& in) {
 h323_call_state h323_basic_call::on_facility(call_input& in) {
     decode(in);
     bool& holds = channel().peer_media().holds;
-    holds = in.message->peer_holds().value_or(holds);
+    holds = h450_hold_by(in.message->element().h450).value_or(holds);
     recipient().deliver(in.message->facility());
     if (in.message->media.channels)
         recipient().deliver(sig_event_channels{.media = std::move(in.message->media)});

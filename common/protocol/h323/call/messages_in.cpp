@@ -93,14 +93,6 @@ party_number received_message::number_of(q931_ie id, std::string_view alias) con
     return number;
 }
 
-std::optional<bool> received_message::peer_holds() const {
-    std::optional<bool> holds;
-    for (const packet& apdu : element_.h450)
-        if (const std::optional<bool> now = h450_hold_by(apdu))
-            holds = now;
-    return holds;
-}
-
 call_media received_message::answer_media() const {
     call_media answer = media;
     const uint8_t bits = element_.media.efc_command;

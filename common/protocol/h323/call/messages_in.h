@@ -21,8 +21,6 @@ public:
     std::string proof(byte_view key) const { return message_.proof(element_.tokens, key); }
     bool is_from_same_vendor() const { return is_same_vendor(element_.endpoint.vendor.maker); }
 
-    std::optional<bool> peer_holds() const; // none if the message doesn't change that
-
     call_media media; // media that the channel returned for this message
 
     sig_event_setup setup() const; // leaves out the addresses and the reference

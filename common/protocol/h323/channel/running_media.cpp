@@ -44,14 +44,14 @@ static void trace_ice(const char* whose, const candidate_section& section) {
     debug::printf("%s ICE %s", whose, shown.str());
 }
 
-bool running_media::peer_holds() const {
+bool running_media::is_on_hold() const {
     const h323_peer_media* peer = call_.peer_media();
-    return peer && peer->holds;
+    return peer && (peer->holds || peer->is_held);
 }
 
 void running_media::configure_media(const media_selection& selected, const channels* peer,
                                     const call_media& shown, bool answered) {
-    began_during_hold_ = peer_holds();
+    began_during_hold_ = is_on_hold();
     media_config config = local_.engine_config(selected, peer);
     if (!selected.audio.coder) {
         engine_.bearer().media_config(config);

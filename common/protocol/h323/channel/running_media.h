@@ -41,9 +41,9 @@ public:
     call_media refusal() const; // the same media, because the peer has refused to change them
     void add_statistics(const channel_event_media_statistics& report);
 
-    // A peer that holds the call may have closed its media. Its retrieval brings new ones, but
-    // after a transfer only when the new party answers.
-    bool peer_may_have_closed() const { return began_during_hold_ || peer_holds(); }
+    // A peer that holds the call or is on hold may have closed its media. The retrieval brings new
+    // ones, but after a transfer only when the new party answers.
+    bool peer_may_have_closed() const { return began_during_hold_ || is_on_hold(); }
 
     void set_fast_start_used() { fast_start_used_ = true; }
     void pause() { fast_start_used_ = false; }
@@ -51,7 +51,7 @@ public:
     channels_type descriptor_type() const; // type of the descriptor for the call layer
 
 private:
-    bool peer_holds() const;
+    bool is_on_hold() const;
     void configure_media(const media_selection& selected, const channels* peer,
                          const call_media& shown, bool answered);
     void report(const media_selection& selected, const channels* peer, const char* security);

@@ -28,17 +28,20 @@ int32_t h450_kind_of(const packet& apdu) {
     return own ? h450_vendor_key : h450_standard_key;
 }
 
-std::optional<bool> h450_hold_by(const packet& apdu) {
-    for (const int code : invoked_operations(apdu)) {
-        const h450::operation* row = h450::find_operation(code);
-        const event_type* invoked = row ? row->invoke.event_kind : nullptr;
-        if (invoked == &fty_event_hold_notify::type || invoked == &fty_event_remote_hold::type)
-            return true;
-        if (invoked == &fty_event_retrieve_notify::type ||
-            invoked == &fty_event_remote_retrieve::type || invoked == &fty_event_ct_complete::type)
-            return false; // the new party of a transfer doesn't hold the call
-    }
-    return {};
+std::optional<bool> h450_hold_by(const packet_list& apdus) {
+    std::optional<bool> holds;
+    for (const packet& apdu : apdus)
+        for (const int code : invoked_operations(apdu)) {
+            const h450::operation* row = h450::find_operation(code);
+            const event_type* invoked = row ? row->invoke.event_kind : nullptr;
+            if (invoked == &fty_event_hold_notify::type || invoked == &fty_event_remote_hold::type)
+                holds = true;
+            else if (invoked == &fty_event_retrieve_notify::type ||
+                     invoked == &fty_event_remote_retrieve::type ||
+                     invoked == &fty_event_ct_complete::type)
+                holds = false; // the new party of a transfer doesn't hold the call
+        }
+    return holds;
 }
 
 h450_entity::h450_entity(serial& user, context_t context, uint16_t level, const char* name,

@@ -23,8 +23,8 @@ struct operation_use;
 constexpr int32_t h450_standard_key = 1;
 constexpr int32_t h450_vendor_key = 2;    // an operation known only to devices of the same vendor
 int32_t h450_kind_of(const packet& apdu); // returns the sort key for an APDU
-// Whether the sender of the APDU now holds the call. None if the APDU doesn't change that.
-std::optional<bool> h450_hold_by(const packet& apdu);
+// Whether the sender of the APDUs now holds the call. None if they don't change that.
+std::optional<bool> h450_hold_by(const packet_list& apdus);
 
 // An invoke that waits for its answer.
 struct h450_op {

@@ -82,25 +82,27 @@ TEST(h323_media, a_held_call_does_not_end_without_media) {
                  {fty_event_hold_notify{}, fty_event_retrieve_notify{}, true},
                  {fty_event_remote_hold{}, fty_event_remote_retrieve{}, true},
                  {fty_event_remote_hold{}, fty_event_ct_complete{}, true}};
-    for (const auto& [first, then, ends] : cases) {
-        h323_rig rig;
-        const remembering_rtp::in_use rtp;
-        h323_line& to = rig.b.add_line({.port = 1720, .options = voip_option::send_facilities});
-        h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
-        app_call& caller = from.dial(
-            {.media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
-        app_call& callee = to.accept();
-        callee.send(sig_event_conn{
-            .media = {channel_rig::own_media(), channels_command::select, any_channel}});
-        h450_entity services(callee, 0, 0, "H450", false);
-        for (const event* facility : {&first, &then})
-            if (*facility)
-                callee.send(sig_event_facility{.facilities = {{services.encode(*facility)}}});
-        std::ignore = caller.received();
-        caller.channel.send(channel_event_media_config_failed{});
-        EXPECT_EQ(str::contains(caller.received_until_release(), "SIG_REL"), ends)
-            << first.number() << " " << then.number();
-    }
+    for (const bool caller_holds : {false, true})
+        for (const auto& [first, then, ends] : cases) {
+            h323_rig rig;
+            const remembering_rtp::in_use rtp;
+            h323_line& to = rig.b.add_line({.port = 1720, .options = voip_option::send_facilities});
+            h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+            app_call& caller = from.dial(
+                {.media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
+            app_call& callee = to.accept();
+            callee.send(sig_event_conn{
+                .media = {channel_rig::own_media(), channels_command::select, any_channel}});
+            app_call& holder = caller_holds ? caller : callee;
+            h450_entity services(holder, 0, 0, "H450", false);
+            for (const event* facility : {&first, &then})
+                if (*facility)
+                    holder.send(sig_event_facility{.facilities = {{services.encode(*facility)}}});
+            std::ignore = caller.received();
+            caller.channel.send(channel_event_media_config_failed{});
+            EXPECT_EQ(str::contains(caller.received_until_release(), "SIG_REL"), ends)
+                << caller_holds << " " << first.number() << " " << then.number();
+        }
 }
 
 // A SIP phone played by the test, and an H.323 phone, connected by the device `rig.a`.
