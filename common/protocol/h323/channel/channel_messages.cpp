@@ -26,6 +26,8 @@ h323_media_message h323_channel::local_channels(call_media user) {
     if (state_ == state::init) {
         state_ = state::agreeing;
         message = fast_connect_.answer_setup(with_pending(std::move(user)));
+        if (offer_ == offer::owed)
+            reply(channels_command::request);
     } else if (session_.uses_efc()) {
         if (user.channels && (local_.is_transit() || local_.other_leg_chooses()))
             message = fast_connect_.next_message(user);
@@ -193,8 +195,7 @@ void h323_channel::h245_recv(packet_list messages) {
             if (outcome == h245_session::outcome::peer_pauses)
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);
-            if (outcome == h245_session::outcome::selected && offer_ == offer::owed &&
-                local_.mode() == media_mode::remote) { // a relay offers its own port
+            if (outcome == h245_session::outcome::selected && offer_ == offer::owed) {
                 selected.command = channels_command::proposal;
                 offer_ = offer::sent;
             }

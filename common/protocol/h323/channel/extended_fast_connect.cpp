@@ -77,8 +77,12 @@ void fast_connect::efc_message(h323_media_message& message, bool feature_changed
 
 void fast_connect::efc_answer(h323_media_message& message) {
     if (message.efc_command & efc::request) {
-        if (local_.other_leg_chooses())
-            return call_.deliver(sig_event_channels{{.command = channels_command::request}});
+        if (local_.other_leg_chooses()) {
+            call_media request{.command = channels_command::request};
+            if (local_.is_relay()) // the other leg may have no media yet, and must be a relay, too
+                request.channels = packet_from_type(channels_type::relay);
+            return call_.deliver(sig_event_channels{std::move(request)});
+        }
         session_.media.complete_capabilities();
         propose({});
     } else if (message.efc_command & efc::proposal) {

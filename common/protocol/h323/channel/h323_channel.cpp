@@ -71,6 +71,8 @@ bool h323_channel::h245_user_channels(const call_media& user) {
         close_requested_)
         return false;
     pending_ = user;
+    if (user.command == channels_command::request)
+        offer_ = offer::owed;
     select_mode(user.channels);
     return true;
 }

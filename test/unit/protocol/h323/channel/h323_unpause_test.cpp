@@ -392,6 +392,35 @@ TEST(h323_unpause, a_party_that_has_requested_an_offer_early_still_gets_one) {
     }
 }
 
+// Bert's line answers without media and then requests an offer, as a conference does. Only this
+// request tells the caller's leg that it is a relay.
+TEST(h323_unpause, a_conference_behind_a_relay_is_connected) {
+    const transport_address device{ip_addr::v4(198, 51, 100, 1), 4000};
+    const auto answer = [](packet media) { return call_media{media, channels_command::select}; };
+    for (const auto& caller : phone_kinds) {
+        SCOPED_TRACE(caller.name);
+        two_calls box(caller.settings, phone_kinds[0].settings);
+        box.join(move::relay);
+        box.bert.logic = [&](event& e) {
+            if (e.is<leg::heard_event>()) {
+                box.bert.order(leg::connect, answer(packet_from_type(channels_type::remote)));
+                box.bert.order(leg::channels_facility, {.command = channels_command::request});
+            } else if (const auto* offer = e.as<sig_event_channels>();
+                       offer && offer->media.command == channels_command::proposal) {
+                box.bert.order(
+                    leg::channels_facility,
+                    answer(descriptor_of(channels_type::remote, {coder::g711a}, device)));
+            }
+        };
+        box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+        serial_queue_run();
+        ASSERT_TRUE(box.anna.rtp() && box.in.rtp());
+        EXPECT_EQ(box.anna.sends_to(), box.in.receives_at());
+        EXPECT_EQ(box.in.sends_to(), box.anna.receives_at());
+        EXPECT_EQ(box.out.sends_to(), device);
+    }
+}
+
 // Bert's phone can't be notified of new media, and keeps the media of its answer.
 TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
     for (const auto& caller : {phone_kinds[0], phone_kinds[1]}) {
