@@ -1,6 +1,7 @@
 // The outcome of an INVITE sent by this side, and of the resulting call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
+#include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
