@@ -114,9 +114,10 @@ TEST(sip_provider, uses_tls_if_its_first_provider_is_named_so) {
         {"- TLS0", voip_protocol::sips},
         {"NET TLS0", voip_protocol::sip},
     };
-    for (const auto& [providers, protocol] : cases)
-        EXPECT_EQ(sip(words_of(lib_string("SIP0 0 %s", providers))).get_protocol(), protocol)
-            << providers;
+    for (const auto& [providers, protocol] : cases) {
+        const auto module = std::make_unique<sip>(words_of(lib_string("SIP0 0 %s", providers)));
+        EXPECT_EQ(module->get_protocol(), protocol) << providers;
+    }
 }
 
 TEST(sip_provider, runs_without_providers) {
