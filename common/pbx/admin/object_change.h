@@ -46,6 +46,7 @@ bool is_open_for_changes(pbx_api& pbx); // true once the PBX has a connection to
 constexpr const char* pbx_not_started = "PBX not started";
 constexpr const char* pbx_password_not_set = "PBX password not set";
 constexpr const char* pbx_password_too_long = "Password is too long."; // see pbx_secrets
+constexpr const char* pbx_invalid_network = "Invalid IP Filter";
 
 const char* object_modify(pbx_api& pbx, object_update_pending* requester,
                           const pbx_object_update& update);

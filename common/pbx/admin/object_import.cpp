@@ -19,7 +19,7 @@ static const char* import_admin_entry(pbx_api& pbx, xml_body_element element) {
         record.secrets = given;
     for (const xml_body_element child : element.children()) {
         if (!has_valid_networks(child))
-            return "Invalid IP Filter";
+            return pbx_invalid_network;
         record.read_child(child);
     }
     directory_write write = admin_entry_write(std::move(record));

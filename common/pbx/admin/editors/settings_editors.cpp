@@ -197,7 +197,7 @@ const char* global_form::error() const {
         return "Too many Filters";
     if (access_.with_password.networks.size() > access_list::max_networks)
         return "Too many IP Filters";
-    return invalid_network_ ? "Invalid IP Filter" : nullptr;
+    return invalid_network_ ? pbx_invalid_network : nullptr;
 }
 
 admin_update global_form::update() const {
