@@ -71,9 +71,9 @@ constexpr interface_option text_option(const char* name, const char* lines, valu
 }
 
 template <auto Field>
-constexpr interface_option number_option(const char* name, const char* lines) {
+constexpr interface_option number_option(const char* name) {
     return {
-        name, lines, value::word,
+        name, "gs", value::word,
         [](settings& s, const char* word) { s.*Field = word ? str::to_unsigned(word) : s.*Field; },
         [](const settings& s) { return value_if(s.*Field, std::to_string(s.*Field)); }};
 }
@@ -187,8 +187,8 @@ constexpr interface_option all_options[] = {
      [](const settings& s) {
          return value_if(s.has_addr && s.mask != settings::whole_mask, lib_string("%a", s.mask));
      }},
-    number_option<&settings::port>("port", "gs"),
-    number_option<&settings::reg_ttl>("reg-ttl", "gs"),
+    number_option<&settings::port>("port"),
+    number_option<&settings::reg_ttl>("reg-ttl"),
     text_option<&settings::gk_id>("gk-id", "gs", value::encoded),
     text_option<&settings::gk_id>("gk_id", "g", value::encoded),
     text_option<&settings::auth_name>("auth-name", "gs", value::encoded),
