@@ -225,8 +225,8 @@ TEST(two_pbxs, a_call_that_forks_lead_back_is_not_diverted) {
     out->hang_up();
 }
 
-// Ben's phone rings as a fork of Anna's number. When she doesn't answer, the call is diverted to
-// him, and then to his voicemail.
+// Ben's phone rings as a fork of Anna's number. If Anna doesn't answer, the call is diverted to
+// Ben, and then to Ben's voicemail.
 TEST(two_pbxs, a_call_diverted_to_a_phone_that_already_rings_reaches_its_voicemail) {
     two_offices rig{southern_pbx, cleo_in_north, "<user cn='Dora' h323='dora' loc='north'/>",
                     "<user cn='Anna' h323='anna' e164='10' loc='north' cfnr='5'>"

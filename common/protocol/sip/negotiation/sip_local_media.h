@@ -55,7 +55,7 @@ private:
 
     struct engine_state {
         media_transport own;
-        // What the peer hasn't been told: our candidates, if its first offer had none, and our
+        // Not signalled yet: our candidates, if the peer's first offer had none, and our
         // fingerprint, if we offered without ICE.
         candidate_section unused_audio, unused_t38;
         bool initializing = false;
