@@ -30,17 +30,15 @@ void pbx_client_settings::report_site() {
             .text_if_any("len", dialling.len);
         session_.queue_notification(update.to_packet());
     }
-    report_voicemail();
-    report_reporting(session_);
-}
-
-void pbx_client_settings::report_voicemail() {
     const user_settings& settings = session_.user().settings();
     const std::string number = settings.voicemail_num.value_or("");
     const std::string name = settings.voicemail_name.value_or("");
-    xml_body_writer update(xml_declaration::none, "update-vm");
-    update.root().text_if_any("number", number).text_if_any("name", name);
-    report_change(voicemail_, update, !number.empty() || !name.empty());
+    if (!number.empty() || !name.empty()) {
+        xml_body_writer update(xml_declaration::none, "update-vm");
+        update.root().text_if_any("number", number).text_if_any("name", name);
+        session_.queue_notification(update.to_packet());
+    }
+    report_reporting(session_);
 }
 
 void pbx_client_settings::report_user() {
@@ -57,8 +55,6 @@ void pbx_client_settings::observe() {
 
 void pbx_client_settings::config_changed() {
     session_.phone_settings().reload();
-    report_voicemail();
-    report_devices();
     report_forwarding();
     report_mobility();
 }
@@ -99,12 +95,10 @@ static void each_mobile(const pbx_user& user, Show show) {
             show(fork);
 }
 
-void pbx_client_settings::report_devices() {
+void pbx_client_settings::report_devices() const {
     const pbx_user& user = session_.user();
     xml_body_writer update(xml_declaration::none, "update-devices");
-    std::string ids;
     const auto add = [&](const std::string& hw, const std::string& shown) {
-        ids += hw + "\n";
         return update.root().add("device").attribute("hw", hw).attribute(
             "text", shown.empty() ? hw : shown);
     };
@@ -115,8 +109,7 @@ void pbx_client_settings::report_devices() {
         const auto& [number, name] = mobile.target;
         add(mobile.hw, number.empty() ? name : number).flag("mobile", true);
     });
-    if (std::exchange(devices_, ids) != ids)
-        session_.queue_notification(update.to_packet());
+    session_.queue_notification(update.to_packet());
 }
 
 void pbx_client_settings::report_mobility() {

@@ -30,8 +30,7 @@ private:
     void config_changed() override;
     void unallowed_changed() override;
 
-    void report_voicemail();
-    void report_devices();
+    void report_devices() const;
     void report_forwarding();
     void report_mobility();
     // Sends the update if it differs from the last one. The first update is sent only if it has
@@ -39,8 +38,7 @@ private:
     void report_change(std::string& last, xml_body_writer& update, bool has_content) const;
 
     pbx_client_session& session_;
-    std::string voicemail_, forwarding_, mobility_; // the last updates sent
-    std::optional<std::string> devices_;            // hardware ids in the last update
+    std::string forwarding_, mobility_; // the last updates sent
     std::string unallowed_; // name of the watcher that was last reported as having no rights
 };
 

@@ -125,17 +125,17 @@ TEST_F(client_settings, mobiles_are_switched_and_get_a_new_number) {
          });
 }
 
-TEST_F(client_settings, a_new_device_is_shown_at_once) {
+// The list of devices, which has the mobile, too, comes only after a login.
+TEST_F(client_settings, a_new_mobile_is_reported_alone) {
     pbx_client_app anna(*this, "anna");
     std::ignore = anna.updates();
     user("anna").rewrite([](user_record& record) {
-        record.devices.push_back({.hw = "tablet"});
+        record.forks.push_back({.target = {"0171"}, .mobility = "mob", .hw = "second"});
         return true;
     });
     EXPECT_EQ(anna.updates(),
-              "<update-devices><device hw='anna' text='anna'/><device hw='desk' text='My desk'/>"
-              "<device hw='tablet' text='tablet'/>"
-              "<device hw='mobile' text='0170' mobile='true'/></update-devices>");
+              "<update-mobility><mobility hw='mobile' number='0170' active='true'/>"
+              "<mobility hw='second' number='0171' active='true'/></update-mobility>");
 }
 
 TEST_F(client_settings, rules_of_diversion_are_accepted_whole_or_not_at_all) {
