@@ -97,6 +97,10 @@ user_record user_record::read(const ldap_entry& entry) {
         else if (!std::exchange(has_settings, true))
             read_record(xml.root(), record);
     }
+    // write() marks every object without devices. One without a name gets a device with its first
+    // name.
+    if (record.h323.empty() && record.hw_id.empty())
+        record.no_dev = false;
     record.unlist_derived_devices();
     return record;
 }
@@ -122,7 +126,9 @@ ldap_mods user_record::write(const user_record* before) const {
     put("loc", {loc}, old.loc.empty());
     put("node", {node}, old.node.empty());
     put("hide", {hide ? "true" : ""}, !old.hide);
-    put("pbx", pbx_values_of(*this), false);
+    user_record marked = *this;
+    marked.no_dev |= before && all_devices().empty();
+    put("pbx", pbx_values_of(marked), false);
     put("phys", phys, old.phys.empty());
     put("rep", rep, old.rep.empty());
     return mods;

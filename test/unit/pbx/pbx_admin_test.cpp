@@ -368,6 +368,18 @@ TEST_F(pbx_administration, a_bad_change_gets_its_reason_and_changes_nothing) {
     EXPECT_STREQ(object_delete(pbx(), &limited, anna), "Invalid GUID");
 }
 
+// The directory has marked the object as one without devices.
+TEST_F(pbx_administration, the_first_name_of_an_object_is_its_device) {
+    put_entry("Night", {{"e164", "77"}});
+    const guid night = user("Night").record().guid;
+    for (const pbx_object_update& change : {pbx_object_update{.object = night, .text = "closed"},
+                                            {.object = night, .h323 = "night"}}) {
+        object_modify(pbx(), nullptr, change);
+        serial_queue_run();
+    }
+    EXPECT_EQ(user("Night").record().all_devices().size(), 1u);
+}
+
 TEST_F(pbx_administration, changes_made_before_the_directory_answers_are_all_kept) {
     put_user("anna", "10", {"<user text='old'/>", "<gw name='dect'/>"});
     const guid anna = user("anna").record().guid;
