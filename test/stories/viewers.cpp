@@ -224,40 +224,38 @@ private:
         return talks_.first_where(
             [&](const a_talk& each) { return each.caller.who == &who && !each.called.call; });
     }
-    // For a parked party, lamps and clients go on showing the user who has parked it. Those that
-    // show the call only later name the user at whom it is parked.
-    std::string party_of(a_talk& open, const colleague& who,
-                         const std::vector<std::string>& shown) {
+    // For a parked party, lamps go on showing the user who has parked it. Those that are lit later
+    // show the user at whom it is parked.
+    std::string party_of(a_talk& open, const colleague& who, const std::vector<std::string>& lit) {
         const std::string party = open.peer_of(who).who->number;
-        return is_parked(who) && !std::ranges::count(shown, party)
+        return is_parked(who) && !std::ranges::count(lit, party)
                    ? parked_by_[open.caller.call]->number
                    : party;
     }
     void check_calls(colleague& watcher, const colleague& other, uint32_t rights) {
-        const auto compare_calls = [&](const char* device, std::vector<std::string> shown,
-                                       uint32_t needed, bool shows_parked) {
-            std::vector<std::string> expected;
-            if (rights & needed)
-                for (a_talk* each : talks_.of(other))
-                    if (each->of(other).call || shows_parked)
-                        expected.push_back(rights & pbx_right::ids ? party_of(*each, other, shown)
-                                                                   : "");
-            std::ranges::sort(expected);
-            std::ranges::sort(shown);
-            if (shown != expected)
-                wrong(lib_string("a %s shows another call", device),
-                      lib_string("%s watches %s: %s, not %s", watcher.name, other.name,
-                                 joined(shown), joined(expected)));
-        };
-        constexpr uint32_t needed = pbx_right::dialog | pbx_right::ids;
+        const std::string names = lib_string("%s watches %s", watcher.name, other.name);
         group_lamp& lamp = watcher.lamps[other.number];
         lamp.read();
-        compare_calls("lamp", lamp.parties(), needed | pbx_right::on_the_phone,
-                      !is_sip(watcher.kind));
-        std::vector<std::string> at_client;
-        for (const auto& [id, party] : watcher.calls[other.number])
-            at_client.push_back(party);
-        compare_calls("client", at_client, needed, true);
+        std::vector<std::string> expected, lit = lamp.parties();
+        const bool sees_calls =
+            rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone);
+        const std::vector<a_talk*> visible = sees_calls ? talks_.of(other) : std::vector<a_talk*>();
+        for (a_talk* each : visible)
+            if (each->of(other).call || !is_sip(watcher.kind)) // SIP shows no parked calls
+                expected.push_back(rights & pbx_right::ids ? party_of(*each, other, lit) : "");
+        std::ranges::sort(expected);
+        std::ranges::sort(lit);
+        if (lit != expected)
+            wrong("a lamp shows another call",
+                  lib_string("%s: %s, not %s", names, joined(lit), joined(expected)));
+        // A client shows only calls that have begun since its user got the right.
+        auto& calls = watcher.calls[other.number];
+        if (calls.size() > visible.size() ||
+            (!calls.empty() && !(rights & (pbx_right::dialog | pbx_right::ids))))
+            wrong("a client shows a call without the right", names);
+        for (auto& [id, party] : calls)
+            if (!std::exchange(party, "").empty() && !(rights & pbx_right::ids))
+                wrong("a client shows a party without the right", names);
     }
     // A phone with group indications shows a colleague's calls only while its user is an active
     // member of one of the colleague's groups.

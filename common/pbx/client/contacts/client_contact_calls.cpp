@@ -5,9 +5,7 @@
 #include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/client/leg_observer.h"
-#include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector_api.h"
-#include "common/pbx/pbx_api.h"
 #include "common/pbx/record/user_parts.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/visible_parties.h"
@@ -26,10 +24,6 @@ public:
     ~pbx_client_contact_call();
 
     void show(pbx_connector_api& leg, bool to_endpoint);
-    void repeat_state() {
-        if (leg())
-            new_state(leg()->state().call_flags());
-    }
     uint32_t id() const { return id_; }
     std::unique_ptr<pbx_pickup_req> pick_up(); // null if the call has ended
     void await(std::unique_ptr<pbx_pickup_req> pickup) { pickup_ = std::move(pickup); }
@@ -115,40 +109,21 @@ void client_contact_calls::stop() {
 }
 
 void client_contact_calls::monitor_state(const endpoint_addr&, bool up, uint32_t rights) {
-    if (!up)
-        calls_.clear();
     set_flags(up ? rights : 0);
 }
 
 void client_contact_calls::set_flags(uint32_t rights) {
-    const uint32_t changed = std::exchange(rights_, rights) ^ rights;
-    for (auto& [leg, call] : calls_)
-        if (!call.shown || !may_see_calls())
-            update(leg, call);
-        else if (changed & pbx_right::ids)
-            call.shown->repeat_state();
+    rights_ = rights;
+    if (!(rights_ & (pbx_right::dialog | pbx_right::ids)))
+        calls_.clear();
 }
 
 void client_contact_calls::dialog_added(pbx_connector_api& leg, bool to_endpoint) {
-    if (leg.ended())
+    if (!(rights_ & (pbx_right::dialog | pbx_right::ids)) || leg.ended())
         return;
-    contact_call& added = calls_[leg.id()] = {to_endpoint};
-    update(leg.id(), added);
-}
-
-bool client_contact_calls::may_see_calls() const {
-    return rights_ & (pbx_right::dialog | pbx_right::ids);
-}
-
-// Shows or hides the call.
-void client_contact_calls::update(uint32_t leg_id, contact_call& call) {
-    pbx_connector_api* const leg = may_see_calls() ? session_.pbx().legs().find(leg_id) : nullptr;
-    call.shown = nullptr;
-    if (!leg)
-        return;
-    call.shown =
-        std::make_unique<pbx_client_contact_call>(session_, contact_, next_call_++, rights_);
-    call.shown->show(*leg, call.to_endpoint);
+    std::unique_ptr<pbx_client_contact_call>& added = calls_[leg.id()];
+    added = std::make_unique<pbx_client_contact_call>(session_, contact_, next_call_++, rights_);
+    added->show(leg, to_endpoint);
 }
 
 void client_contact_calls::dialog_deleted(pbx_connector_api& leg) {
@@ -157,15 +132,14 @@ void client_contact_calls::dialog_deleted(pbx_connector_api& leg) {
 
 void client_contact_calls::pick_up(uint32_t id) {
     const auto find = [&] {
-        return std::ranges::find_if(
-            calls_, [&](auto& each) { return each.second.shown && each.second.shown->id() == id; });
+        return std::ranges::find_if(calls_, [&](auto& each) { return each.second->id() == id; });
     };
     const auto call = find();
     if (call == calls_.end())
         return;
-    std::unique_ptr<pbx_pickup_req> pickup = call->second.shown->pick_up();
+    std::unique_ptr<pbx_pickup_req> pickup = call->second->pick_up();
     if (const auto still = find(); still != calls_.end()) // the pickup may have ended the call
-        still->second.shown->await(std::move(pickup));
+        still->second->await(std::move(pickup));
 }
 
 } // namespace tarv_os

@@ -21,14 +21,6 @@ public:
     void pick_up(uint32_t call);
 
 private:
-    struct contact_call {
-        bool to_endpoint = false;
-        std::unique_ptr<pbx_client_contact_call> shown; // null without the right to see it
-    };
-
-    bool may_see_calls() const;
-    void update(uint32_t leg_id, contact_call& call);
-
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
     void set_flags(uint32_t rights) override;
     void dialog_added(pbx_connector_api& leg, bool to_endpoint) override;
@@ -38,7 +30,8 @@ private:
     const uint16_t contact_;
     uint32_t rights_ = 0;
     uint32_t next_call_ = 0;
-    std::map<uint32_t, contact_call> calls_; // the keys are the ids of the legs
+    // The keys are the ids of the legs.
+    std::map<uint32_t, std::unique_ptr<pbx_client_contact_call>> calls_;
     monitor_handle monitor_;
 };
 

@@ -139,17 +139,20 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
         call.starts_with("<add-contact-call contact='1' id='0' direction='incoming' conf="));
     EXPECT_TRUE(call.ends_with("<update-contact-call contact='1' id='0' state='alerting'"
                                " number='30' name='carol'/>"));
-    std::ignore = bob.updates();
-    play(bob, {{"allow-update2", grants("/a anna /f 000010"), ""}});
-    EXPECT_EQ(anna.updates(), "<remove-contact-call contact='1' id='0'/>");
-    play(bob, {{"allow-update2", grants("/a anna /f 000011"), ""}});
-    EXPECT_TRUE(anna.updates().ends_with("<update-contact-call contact='1' id='1' state='alerting'"
-                                         " number='30' name='carol'/>"));
-    EXPECT_EQ(anna.ask("contact-call-pickup", {{"contact", "1"}, {"id", "1"}}), "ok");
+    EXPECT_EQ(anna.ask("contact-call-pickup", {{"contact", "1"}, {"id", "0"}}), "ok");
     EXPECT_TRUE(in->is_over());
     EXPECT_EQ(rig.phones().open_calls().size(), 2u); // Carol's call, and a new call to Anna
-    EXPECT_TRUE(anna.updates().ends_with("<remove-contact-call contact='1' id='1'/>"));
+    EXPECT_TRUE(anna.updates().ends_with("<remove-contact-call contact='1' id='0'/>"));
     out->hang_up();
+
+    // A call is hidden when the right to see it ends, but a new right shows only new calls.
+    const fake_call_ptr next = carols_phone.dial("20");
+    std::ignore = anna.updates() + bob.updates();
+    play(bob, {{"allow-update2", grants("/a anna /f 000010"), ""}});
+    EXPECT_EQ(anna.updates(), "<remove-contact-call contact='1' id='1'/>");
+    play(bob, {{"allow-update2", grants("/a anna /f 000011"), ""}});
+    EXPECT_EQ(anna.updates(), "");
+    next->hang_up();
     std::ignore = anna.updates();
 
     rig.delete_entry("bob");
