@@ -109,7 +109,8 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     return connect_faked_ ? follow_fake_connect(e) : true;
 }
 
-// After a transfer, the line gets the new caller as it got the first one.
+// After a transfer, the line gets the new caller as it got the first one, or nobody if the trunk
+// withholds numbers.
 void pbx_trunk_call::present_new_caller(packet_list& facilities) const {
     const bool hides_name = config().no_name || config().restricted;
     std::vector<event> all = fty_packets_to_events(facilities);
@@ -127,7 +128,7 @@ void pbx_trunk_call::present_new_caller(packet_list& facilities) const {
         if (config().restricted)
             caller = {}; // H.450.2 can't send a number as withheld
         else if (const party_number chosen = trunk_.number_for_caller(caller.name);
-                 chosen && caller.number)
+                 chosen && (caller.number || caller.name))
             caller.number = config().extension_to_line(chosen);
     }
     facilities = event_to_packet(std::move(all));

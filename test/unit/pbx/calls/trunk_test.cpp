@@ -334,6 +334,16 @@ TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
     }
 }
 
+TEST(pbx_trunk, presents_its_own_number_if_the_new_caller_has_none) {
+    trunk_office rig("out-cgpn='77'");
+    const pbx_phone dave = rig.add_phone("dave", "");
+    const fake_call_ptr anna = rig.anna.dial("0123"), at_line = rig.line.call();
+    at_line->answer();
+    anna->send_facility(fty_event_ct_initiate{.name = ucs2_text(u"dave")});
+    dave.call()->answer();
+    EXPECT_EQ(at_line->last<fty_event_ct_complete>().redirection.number.digits(), "77");
+}
+
 // A phone that calls a new party because of a transfer or diversion doesn't always name the party
 // that asked for it.
 TEST(pbx_trunk, a_withheld_number_stays_withheld_if_no_other_party_is_named) {
