@@ -103,9 +103,7 @@ private:
             number_ = std::exchange(result_.diverting, {});
         trace_until_found("MAP(CDPN-MATCH OK)");
 
-        // An emergency call may exceed the limit: if the line refuses it, another call is released.
-        const bool is_limited = !request_.is_placed && !map.flags.has(map_flag::preempts);
-        if (!found_ && !match->incomplete && !map.counter.empty() && is_limited &&
+        if (!found_ && !match->incomplete && !map.counter.empty() && !request_.is_placed &&
             routes_.calls_on(map.counter) >= map.limit)
             return pass_full_counter(map);
         if (!found_ && match->incomplete && result_.sending_complete)

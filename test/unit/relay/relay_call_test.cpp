@@ -69,16 +69,19 @@ TEST(relay_routes, maps_select_the_destination_and_rewrite_the_numbers) {
 }
 
 TEST(relay_routes, a_full_counter_passes_the_call_to_the_next_route_also_after_an_update) {
-    const auto lines = three_gateways_and(
-        {"route RT0 /from GW1 /to GW2 ->,,,,GW2,,trunk,1 /to GW3 ->,,,,GW3,,spare,1"});
-    relay_rig rig(lines);
-    const fake_call_ptr first = rig.dial("GW1", "1");
-    rig.line("GW2").take_call()->answer();
-    rig.update(lines);
-    EXPECT_EQ(outcome_of_call(rig, rig.setup_to("2")), "GW3 10->2");
-    EXPECT_EQ(outcome_of_call(rig, rig.setup_to("3")), "cause 44");
-    first->hang_up();
-    EXPECT_EQ(outcome_of_call(rig, rig.setup_to("4")), "GW2 10->4");
+    for (const char* emergency : {"", "p"}) {
+        const auto lines = three_gateways_and({lib_string(
+            "route RT0 /from GW1 /to GW2 ->,,,,GW2,%s,trunk,1 /to GW3 ->,,,,GW3,,spare,1",
+            emergency)});
+        relay_rig rig(lines);
+        const fake_call_ptr first = rig.dial("GW1", "1");
+        rig.line("GW2").take_call()->answer();
+        rig.update(lines);
+        EXPECT_EQ(outcome_of_call(rig, rig.setup_to("2")), "GW3 10->2");
+        EXPECT_EQ(outcome_of_call(rig, rig.setup_to("3")), "cause 44");
+        first->hang_up();
+        EXPECT_EQ(outcome_of_call(rig, rig.setup_to("4")), "GW2 10->4");
+    }
 }
 
 TEST(relay_routes, a_caller_who_hears_the_busy_tone_keeps_no_line_occupied) {
@@ -271,7 +274,7 @@ TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {
     // A transfer can make a called party the caller.
     for (const bool caller_speaks : {false, true}) {
         relay_rig rig(three_gateways_and(
-            {"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p,trunk,1 2->2,,,,GW2,,trunk,1"}));
+            {"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p,trunk,2 2->2,,,,GW2,,trunk,1"}));
         const fake_call_ptr other = rig.dial("GW1", "2"), emergency = rig.dial("GW1", "1");
         rig.line("GW2").take_call()->answer();
         rig.line("GW2").take_call()->hang_up(cause_no_circuit);
