@@ -109,6 +109,11 @@ void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<even
     call.request.channel = setup.media.channel;
     if (to && call.outgoing.at.id == id8())
         call.outgoing.at = to->for_leg();
+    // Another line or a new party after a transfer mustn't see the number, either.
+    if (call.incoming.remote && setup.cgpn.is_restricted()) {
+        call.incoming.remote.set_restricted(true);
+        call.routing.set_calling(call.incoming.remote);
+    }
     if (!to || !make_call(call, *to, to->call_options(), setup))
         return refuse_unrouted(call);
     if (setup.facilities.empty())

@@ -134,6 +134,18 @@ TEST(feature_codes, a_locked_phone_calls_only_for_help) {
     }
 }
 
+TEST(feature_codes, a_phone_withholds_its_number_also_on_the_next_line) {
+    phone_at_a_port rig;
+    rig.dial("*33#");
+    rig.port->offer(rig.relay.setup_to("030"));
+    const fake_call_ptr lost = rig.network.take_call();
+    EXPECT_TRUE(lost->setup().cgpn.is_restricted());
+    lost->hang_up(cause_channel_unavailable);
+    const fake_call_ptr out = rig.outside->take_call();
+    ASSERT_TRUE(out);
+    EXPECT_TRUE(out->setup().cgpn.is_restricted());
+}
+
 // A phone in a lift has no keys.
 TEST(feature_codes, a_hotline_is_called_over_the_next_line_if_the_pbx_is_down) {
     for (const uint32_t failed_after : {0, 10}) { // seconds; the number is dialled after 4
