@@ -87,11 +87,8 @@ void filter_table::add_destinations(filter_record& to, const filter_record& from
 
 // The first destination that fits a number decides. So a longer pattern goes before a shorter one
 // that fits the same numbers, even if the condition of either doesn't hold now. The new destination
-// is left out only if another one without a condition always hides it, or if a program has sent it
-// twice.
+// is left out only if another one without a condition always hides it.
 void filter_table::add_destination(std::vector<destination>& to, const destination& added) {
-    if (std::ranges::count(to, added))
-        return;
     const size_t length = added.pattern.size();
     const auto covers = [&](const destination& each) {
         return prefix_of_pattern(each.pattern).size() <= length &&

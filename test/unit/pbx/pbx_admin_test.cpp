@@ -191,8 +191,7 @@ TEST_F(pbx_administration, changes_of_filters_and_networks_keep_each_other) {
     access_lists lists{
         .with_password = {{{ip_addr::v4(192, 0, 2, 0), ip_addr::v4(255, 255, 255, 0)}}}};
     EXPECT_EQ(set_passwords(pbx(), nullptr, {.kerberos_password = "k", .access = lists}), nullptr);
-    for (int i = 0; i < 2; ++i) // the program repeats its command
-        admin.post("<add><filter name='normal'><dest e164='0' next='nok'/></filter></add>");
+    admin.post("<add><filter name='normal'><dest e164='0' next='nok'/></filter></add>");
     admin.post("<add><filter name='normal'><dest e164='00' next='abroad'/></filter></add>");
     admin.post("<add><filter name='gone'/></add>");
     admin.post("<add><access><net addr='198.51.100.0' mask='255.255.255.0'/></access></add>");
