@@ -51,12 +51,6 @@ public:
     const party_number& dialled() const { return dialled_; }
     bool is_call_of_user() const { return channel_ && progress_ != progress::released; }
     bool is_barred() const { return is_barred_; } // the lock of the phone has barred the number
-    struct hotline_call {
-        party_number number;
-        uint32_t delay = 0; // in ticks
-    };
-    // Returns the number that is called if the user dials nothing; none after the first digit.
-    std::optional<hotline_call> awaited_hotline() const;
     void park(dtmffty_call& asking, event request);
     // Calls a service URI in the new call `made`, and connects this call's user to it.
     void call_service(dtmffty_call& made, const std::string& uri);
@@ -138,7 +132,6 @@ private:
     bool awaits_reply_ = false;
     bool connected_ = false;
     bool is_barred_ = false;
-    bool uses_hotline_ = false; // the user has dialled nothing
     // Because of this call, the user's other calls play the call-waiting tone.
     bool waiting_ = false;
     bool result_sent_ = false; // the user has received the result of the request

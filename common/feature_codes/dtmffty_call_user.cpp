@@ -55,15 +55,6 @@ static uint32_t hotline_ticks(const text& delay) {
     return std::max(seconds * ticks_per_second, 1u);
 }
 
-std::optional<dtmffty_call::hotline_call> dtmffty_call::awaited_hotline() const {
-    if (!uses_hotline_ || !endpoint_)
-        return std::nullopt;
-    const feature_settings& settings = endpoint_->user().settings;
-    const bool was_dialled = state_ != purpose::holding_digits;
-    return hotline_call{party_number::from_text(settings.hotline.view()),
-                        was_dialled ? 1 : hotline_ticks(settings.hotline_delay)};
-}
-
 // Sends the setup to the network at once, so that the user hears the dial tone. If the digits may
 // be the beginning of a code, the setup is sent without them. Returns true if a call to a service
 // has replaced this one.
@@ -72,8 +63,7 @@ bool dtmffty_call::user_dials(sig_event_setup& setup) {
     const feature_settings& settings = features.user().settings;
     channel_ = setup.media.channel;
     dialled_ = setup.cdpn;
-    uses_hotline_ = !setup.dest_email && settings.hotline && !setup.cdpn.digit_count();
-    if (uses_hotline_)
+    if (!setup.dest_email && settings.hotline && !setup.cdpn.digit_count())
         hotline_.start(hotline_ticks(settings.hotline_delay));
     offer_ = std::move(setup.media);
     const bool is_code = !setup.dest_email && features.execute(*this, dialled_);
@@ -134,7 +124,6 @@ void dtmffty_call::try_completion_key(const sig_event_info& info) {
 
 void dtmffty_call::collect_digits(const sig_event_info& info) {
     hotline_.stop();
-    uses_hotline_ = false;
     const size_t held_before = dialled_.digit_count();
     std::string_view digits = info.cdpn.digits();
     if (digits.empty())

@@ -87,9 +87,6 @@ static void retry(relay_entity& call) {
         call.attempt.preempts = true;
         return call.timer.start(ticks_per_second);
     }
-    if (call.outgoing.hook)
-        if (auto hotline = call.outgoing.hook->awaited_hotline())
-            call.hotline = {std::move(hotline->number), call.start_deadline(hotline->delay)};
     reset_for_retry(call);
     route_again(call);
 }

@@ -157,7 +157,6 @@ void give_up_attempt(relay_entity& call) {
 
 bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup setup) {
     if (dtmffty_ep* features = to.features()) {
-        call.hotline = {};
         hook_features(*features, call.outgoing).user_event(std::move(setup));
         return true;
     }
@@ -208,7 +207,6 @@ bool route_call(relay_entity& call) {
 }
 
 void refuse_unrouted(relay_entity& call) {
-    call.hotline = {};
     relay_connector& leg = call.incoming;
     leg.play(tone::busy);
     leg.send(sig_event_disc{.cause = call.routing.cause(), .in_band_info = leg.generates_tones()});

@@ -267,7 +267,6 @@ void on_info(relay_connector& from, sig_event_info& info) {
     }
     if (!from.is_incoming())
         return;
-    call.hotline = {};
     if (info.sending_complete) {
         from.sending_complete = true;
         call.routing.complete_number();
@@ -307,11 +306,6 @@ void on_deadline(relay_entity& call, const p_timer& timer) {
             call.outgoing.send(sig_event_rel{});
     } else if (&timer == call.transfer.join_deadline.get() && awaits_join(call)) {
         finish_join(call);
-    } else if (&timer == call.hotline.deadline.get()) {
-        sig_event_info dialled{std::exchange(call.hotline, {}).number};
-        // The route may have added a number of its own.
-        if (call.progress.is(relay_call_state::dialing) && !call.outgoing.remote.digit_count())
-            on_info(call.incoming, dialled);
     }
 }
 

@@ -81,13 +81,6 @@ struct call_completion {
     bool is_recall = false;
 };
 
-// The hotline of a phone whose PBX hasn't taken the call. The next line gets the number, too, if
-// the user dials nothing.
-struct call_hotline {
-    party_number number;
-    std::unique_ptr<p_timer> deadline;
-};
-
 struct call_charge {
     bool is_amount = false;
     uint16_t units = 0;
@@ -119,7 +112,6 @@ public:
     call_transfer transfer;
     call_completion completion;
     call_charge charge;
-    call_hotline hotline;
     bool is_logged = false; // the call has matched the log filter once, so all its lines are logged
     serial_ptr<relay_media_relay> media_relay;
     serial_ptr<relay_moh_relay> moh_relay;

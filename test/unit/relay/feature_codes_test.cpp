@@ -59,7 +59,11 @@ TEST(feature_codes, a_code_with_an_exclamation_mark_stays_off_until_the_feature_
 
 // The port TEL1 registers at a PBX as 20. Calls that the PBX doesn't take go to the port TEL2.
 class phone_at_a_port : relay_surroundings {
+    const std::string map_;
+
 public:
+    explicit phone_at_a_port(const std::string& map_to_outside = "->") : map_(map_to_outside) {}
+
     void dial(const char* code) {
         const fake_call_ptr call = port->offer(relay.setup_to(code));
         ASSERT_TRUE(call);
@@ -75,8 +79,8 @@ public:
     started_relay relay{
         {"relayfty FTY",
          "interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20 /reg.fty "
-         "/reg.nlock 110,112 /reg.dd 112",
-         "interface TEL2 - - -", "route REG", "route RT0 /from TEL1 /to TEL2 ->"},
+         "/reg.nlock 110,112",
+         "interface TEL2 - - -", "route REG", "route RT0 /from TEL1 /to TEL2 " + map_},
         {}};
     fake_signaling& network = *relay.stack().signalings.back();
 };
@@ -147,21 +151,13 @@ TEST(feature_codes, a_phone_withholds_its_number_also_on_the_next_line) {
 }
 
 // A phone in a lift has no keys.
-TEST(feature_codes, a_hotline_is_called_over_the_next_line_if_the_pbx_is_down) {
-    for (const uint32_t failed_after : {0, 10}) { // seconds; the number is dialled after 4
-        phone_at_a_port rig;
-        sig_event_setup setup = rig.relay.setup_to("");
-        setup.sending_complete = false;
-        const fake_call_ptr phone = rig.port->offer(std::move(setup)),
-                            lost = rig.network.take_call();
-        run_for(failed_after * ticks_per_second);
-        lost->hang_up(cause_channel_unavailable);
-        const fake_call_ptr out = rig.outside->take_call();
-        ASSERT_TRUE(out);
-        run_for(5 * ticks_per_second);
-        EXPECT_EQ(out->last<sig_event_info>().cdpn.digits(), "112");
-        phone->hang_up();
-    }
+TEST(feature_codes, a_map_gives_a_phone_its_hotline_if_the_pbx_is_down) {
+    phone_at_a_port rig("->112");
+    sig_event_setup setup = rig.relay.setup_to("");
+    setup.sending_complete = false;
+    rig.port->offer(std::move(setup));
+    rig.network.take_call()->hang_up(cause_channel_unavailable);
+    EXPECT_EQ(rig.outside->take_call()->setup().cdpn.digits(), "112");
 }
 
 TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_pass) {
