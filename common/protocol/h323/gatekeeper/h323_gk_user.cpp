@@ -62,11 +62,6 @@ void h323_gk_user::on_stop(ras_event_stop&) {
 
 void h323_gk_user::on_set_id(ras_event_set_gk_id& e) {
     id_ = identifier_of(e.gk_id.view());
-    for (h323_ras_client& client : clients_) {
-        const ucs2_text& wanted = client.request().gatekeeper_id;
-        if (wanted && !serves(wanted))
-            verify(client, {.unregister = true, .info = "Gatekeeper changed"});
-    }
 }
 
 // ---- Questions to the call layer

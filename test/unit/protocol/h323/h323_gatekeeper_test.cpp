@@ -163,28 +163,23 @@ TEST_F(h323_gatekeeper, a_registration_is_verified) {
     EXPECT_EQ(first.received(), "RAS_UNREGISTRATION");
 }
 
-TEST_F(h323_gatekeeper, an_endpoint_leaves_if_the_gatekeeper_it_has_named_is_renamed) {
-    for (const char16_t* wanted : {u"", u"branch@first"}) {
-        ras_peer own(a.tcp, *wanted ? 3001 : 3000, gatekeeper);
-        ras::registration_request rrq = own.rrq("anna");
-        rrq.gatekeeper_id = {wanted};
-        own.send(1, rrq);
-        first.send(ras_event_set_gk_id{"first"});
-        EXPECT_EQ(wire(), "RRQ RCF");
-        first.send(ras_event_set_gk_id{"new"});
-        EXPECT_EQ(wire(), *wanted ? "URQ" : "");
-        first.send(ras_event_set_gk_id{"first"});
-    }
+TEST_F(h323_gatekeeper, an_endpoint_stays_if_the_gatekeeper_it_has_named_is_renamed) {
+    ras::registration_request rrq = phone.rrq("anna");
+    rrq.gatekeeper_id = {u"branch@first"};
+    phone.send(1, rrq);
+    first.send(ras_event_set_gk_id{"new"});
+    phone.send(2, keep_alive(u"00000001"));
+    EXPECT_EQ(wire(), "RRQ RCF RRQ RCF");
 }
 
-TEST_F(h323_gatekeeper, an_endpoint_stays_if_the_gatekeeper_gets_the_same_name_again) {
+TEST_F(h323_gatekeeper, an_endpoint_can_register_if_the_gatekeeper_gets_the_same_name_again) {
     for (const char* name : {"B\xc3\xbcro", "Administration of the northern towns"}) {
         h323_registrar& named = b.add_gatekeeper(name);
+        named.send(ras_event_set_gk_id{name});
         ras_peer own(a.tcp, 3000, gatekeeper);
         ras::registration_request rrq = own.rrq("anna");
         rrq.gatekeeper_id = ucs2_text::from_utf8(name);
         own.send(1, rrq);
-        named.send(ras_event_set_gk_id{name});
         EXPECT_EQ(wire(), "RRQ RCF") << name;
     }
 }

@@ -22,11 +22,9 @@ struct gatekeeper_with : h323_rig {
     explicit gatekeeper_with(const settings_lines& lines) : h323_rig(lines[0]) {
         kernel.random_step = 1;
         vars.create("GW1", "AUTH", -1, "secret", vars_type::password);
-        for (const auto& [name, gatekeeper] :
-             {std::pair("anna", ""), {"bob", ""}, {"carl", "a.example"}})
+        for (const char* name : {"anna", "bob", "carl"})
             a.add_line({.addr = b.addr,
                         .voip_type = voip_type::reg_endpoint,
-                        .gk_id = gatekeeper,
                         .alias = h323_aliases(name)});
         a.add_line({.addr = b.addr, .port = 1720});
         change(lines);
