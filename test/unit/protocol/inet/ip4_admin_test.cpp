@@ -138,10 +138,11 @@ TEST_F(ip4_admin, some_changes_wait_for_a_restart) {
     EXPECT_FALSE(line("IP0 rtadd RT4") || line("IP0 pppif PPP0") || line("IP0 ethif NOWHERE"));
 }
 
-TEST_F(ip4_admin, a_return_to_the_usual_mtu_waits_for_a_restart) {
+TEST_F(ip4_admin, lines_are_applied_after_a_return_to_the_usual_mtu) {
     start_ip4("/addr 192.0.2.1 /mtu 1400");
     line("IP0 ethif ETH0 /addr 192.0.2.1");
-    EXPECT_TRUE(str::contains(command("IP0", "xml-info"), "reset=\"true\""));
+    line("IP0 rtadd RT0 /gateway 192.0.2.254");
+    EXPECT_TRUE(str::contains(command("IP0", "ip-routes"), "192.0.2.254"));
 }
 
 TEST_F(ip4_admin, dns_servers_come_from_a_line_that_has_some) {

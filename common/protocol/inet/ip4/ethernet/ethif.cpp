@@ -61,8 +61,7 @@ bool ethif::reconfigure(const ethif_config& config) {
         stack_.if_state(index, *link_up_);
     return vlan_.matches(config) &&
            nat_ == nat_setting{config.nat_on, config.nat_addr, config.nat_mask} &&
-           (host_ ? host_->matches(config) : !config.host_dhcp) &&
-           mtu_of(config, netif::mtu()) == mtu_;
+           (host_ ? host_->matches(config) : !config.host_dhcp) && mtu_of(config, mtu_) == mtu_;
 }
 
 bool ethif::is_outside(ip4_addr address) const {
