@@ -243,9 +243,6 @@ bool sip_registration::notices_restart(const sip_tas& tas) {
 void sip_registration::refresh(sip_tas& tas) {
     if (notices_restart(tas))
         client_.calls.verify_sessions();
-    const text product = product_, version = version_;
-    if (tas.request()->has_header(sip_header::user_agent))
-        read_product(SIP_User_Agent(*tas.request()));
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
@@ -257,8 +254,6 @@ void sip_registration::refresh(sip_tas& tas) {
     }
     accept(tas, aliases_);
     client_.provider.refresh_nonce();
-    if (product_ != product || version_ != version)
-        registration_verify({}); // reports the phone's new software to the call layer
 }
 
 // ---- A new registration

@@ -517,16 +517,11 @@ TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
     EXPECT_EQ(rig.endpoints(), 0u);
 }
 
-TEST(sip_registrar, reports_the_new_software_of_a_registered_phone) {
+TEST(sip_registrar, a_refresh_with_new_software_is_no_new_registration) {
     sip_registrar_rig rig;
     rig.admit(7, "User-Agent: Phone/1.0\r\n");
-    rig.request("REGISTER", {"User-Agent: Phone/1.0\r\n"});
-    EXPECT_EQ(rig.gatekeeper.received(), "");
     rig.request("REGISTER", {"User-Agent: Phone/2.0\r\n"});
-    ASSERT_EQ(rig.gatekeeper.received(), "RAS_REGISTRATION");
-    const auto& report = rig.gatekeeper.last<ras_event_registration>();
-    EXPECT_EQ(report.refreshed, 7u);
-    EXPECT_EQ(text_in(report.version), "2.0");
+    EXPECT_EQ(rig.gatekeeper.received(), "");
 }
 
 TEST(sip_registrar, its_endpoints_end_with_it_or_with_the_module) {
