@@ -16,6 +16,8 @@ std::string number_in_directory(const party_number& number) {
 
 namespace {
 
+constexpr char no_rights[] = "none";
+
 // ---- Existing values of an entry
 
 struct kept_values {
@@ -90,7 +92,7 @@ std::optional<attribute_edits> settings_edits(const submitted_user& wanted,
             "pwd", wanted.password->empty() ? text() : text(secrets.encipher(*wanted.password)));
     if (wanted.admin)
         edits.emplace_back("admin",
-                           wanted.admin == "none" ? text() : text::unless_empty(*wanted.admin));
+                           wanted.admin == no_rights ? text() : text::unless_empty(*wanted.admin));
     if (wanted.critical)
         edits.emplace_back("critical", text::unless_empty(*wanted.critical));
     return edits;
@@ -116,11 +118,16 @@ ldap_mods entry_change::in(kept_values kept) const {
     put_field("auth", wanted.auth, kept.auth);
     if (settings) {
         std::string stored;
+        attribute_edits edits = *settings;
         if (const auto found = find_user_value(kept.pbx); found != kept.pbx.end()) {
             stored = *found;
             kept.pbx.erase(found);
+        } else if (wanted.admin == no_rights) {
+            for (auto& [name, value] : edits)
+                if (name == std::string_view("admin"))
+                    value = no_rights; // only a new element names them
         }
-        put("pbx", edit_element(stored, "user", *settings));
+        put("pbx", edit_element(stored, "user", edits));
     }
     for (const std::string& value : kept.pbx)
         put("pbx", value);
