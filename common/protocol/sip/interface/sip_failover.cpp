@@ -6,7 +6,6 @@
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/transaction/sip_transaction.h"
 
 #include <algorithm>
 
@@ -177,21 +176,12 @@ void sip_failover::calls_changed() {
         primary_->probe_first();
 }
 
-void sip_failover::request_unanswered(const sip_transaction& request, bool proceeding) {
+void sip_failover::request_unanswered(sip_method method) {
     sig_app_.note("sip_signaling::signaling_timeout(%s.%u) method=%s reg_up=%u", sig_app_.name(),
-                  sig_app_.level(), sip_method_name(request.method()), up_);
-    if (request.method() != sip_method::invite || !up_)
-        return;
-    sig_app_.send(*active_, ras_event_registration_down{
-                                .reason = static_cast<uint16_t>(sip_down_reason::timeout)});
-
-    // The primary server may be down, which would otherwise remain unnoticed until the next
-    // REGISTER. Use the secondary until the primary has confirmed the registration again.
-    if (!proceeding && active_ == primary_.get() && secondary_->registered() &&
-        request.remote_addr() == primary_->server.addr().addr) {
-        primary_->refresh_now();
-        activate(*secondary_);
-    }
+                  sig_app_.level(), sip_method_name(method), up_);
+    if (method == sip_method::invite && up_)
+        sig_app_.send(*active_, ras_event_registration_down{
+                                    .reason = static_cast<uint16_t>(sip_down_reason::timeout)});
 }
 
 void sip_failover::connection_lost(tsip_conn_ref connection) {

@@ -31,9 +31,8 @@ public:
     void report_again(); // reports the state again, for a new user of the interface
     void calls_changed();
     void connection_lost(tsip_conn_ref connection);
-    // Must be called if a request of a call got no final response. `proceeding` is true if it got a
-    // provisional one.
-    void request_unanswered(const sip_transaction& request, bool proceeding);
+    // Must be called if a request within a call got no response.
+    void request_unanswered(sip_method method);
 
     bool up() const { return up_; }
     bool idle() const;

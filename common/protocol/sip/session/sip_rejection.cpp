@@ -305,7 +305,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
     sip_go_on(call, sip_ended::exchange, "recv_timeout");
 }
 
-void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) {
+void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     note_function("recv_timeout", "transport_error=%u ...", transaction.error_code());
     if (transaction.method() == sip_method::notify)
         subscriptions.unanswered(request);
@@ -342,7 +342,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (lost == open.modifying()) {
         sip_end_unacknowledged_invite(*call, *open.modifying());
     }
-    call->sig_app.registrations.request_unanswered(transaction, proceeding);
+    call->sig_app.registrations.request_unanswered(transaction.method());
 }
 
 } // namespace tarv_os

@@ -56,30 +56,6 @@ TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
 
-TEST(sip_signaling, an_unanswered_call_leads_later_ones_to_the_secondary) {
-    sip_registrant rig;
-    start_with_both(rig);
-    const auto call_in_vain = [&] {
-        rig.dial();
-        rig.pass(5 * ticks_per_second + 1);
-        EXPECT_EQ(rig.calls.back().received_until_release(), "SIG_SETUP_ACK SIG_REL");
-    };
-    call_in_vain();
-    EXPECT_EQ(rig.registration_news(), "up 10.0.0.8");
-    rig.grant(120);
-    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
-
-    call_in_vain();
-    rig.dial();
-    EXPECT_EQ(rig.last("INVITE").to.addr, secondary);
-    rig.answer(486, "", secondary, "INVITE");
-    rig.wait_for_message();
-    rig.answer(200);
-    rig.pass(1);
-    rig.grant(120);
-    EXPECT_EQ(rig.registration_news(), "up 10.0.0.8, up 10.0.0.9");
-}
-
 TEST(sip_signaling, after_an_outage_the_server_is_asked_for_its_call) {
     sip_registrant rig;
     rig.start_registered();
