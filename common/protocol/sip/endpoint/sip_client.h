@@ -100,7 +100,7 @@ public:
     const uint64_t rank;        // increases with each new endpoint
     const uint16_t source_port; // source port of the request that created the endpoint
     const text remote_cert_name;
-    const bool behind_nat;
+    bool behind_nat; // the phone is reached at the address and port from which it sends
     // Null until an interface has been assigned.
     const serial_ptr<sip_signaling>& sig_app = sig_app_;
     sip_peer_traits peer;

@@ -65,9 +65,10 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
         return tas.discard();
     }
     if (const sip_socket_addr source = source_of(tas); replaces_contact(request, source)) {
+        const sip_target_uri target = sip_parse_target_uri(contact.address);
         source_ = source;
-        client_.set_addr_port({source.addr, sip_parse_target_uri(contact.address).port},
-                              client_.destination().name);
+        client_.behind_nat |= !ip_addr_is_any(target.addr) && target.addr != source.addr;
+        client_.set_addr_port({source.addr, target.port}, client_.destination().name);
     }
     set_binding(tas, contact, interval);
     if (client_.registered())

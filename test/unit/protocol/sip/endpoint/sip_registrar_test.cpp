@@ -830,6 +830,7 @@ TEST(sip_registrar, a_phone_whose_nat_changes_its_port_keeps_its_call_and_regist
     rig.peer = registering;
     rig.peer.join(rig.last("INVITE"));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    app_call& talking = rig.calls.back();
     std::string former = "198.51.100.7:40001";
     for (const auto& [port, contact] : {std::pair(40002, "198.51.100.7:40002"),
                                         {40003, "192.168.1.5:5071"},
@@ -838,9 +839,11 @@ TEST(sip_registrar, a_phone_whose_nat_changes_its_port_keeps_its_call_and_regist
         EXPECT_EQ(rig.last("200").header("Contact"),
                   lib_string("<sip:100@%s>;expires=120", contact));
         register_at(port, std::exchange(former, contact), "Expires: 0\r\n");
+        call_registered(rig, 7);
+        EXPECT_EQ(rig.last("INVITE").to, registering.addr);
         rig.pass(100 * ticks_per_second);
     }
-    rig.calls.back().send(sig_event_rel{});
+    talking.send(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").to, registering.addr);
 }
 
