@@ -147,11 +147,11 @@ bool sip_registration::replaces_contact(const SIPMessage& request,
     const bool ends = !SIP_Expires(request).value_or(contact.get_expires(1));
     if (!is_same_phone || ends || has_contact(contact))
         return false;
-    const auto names_source = [&](str::view uri) {
-        return sip_parse_target_uri(uri).addr == source.addr;
+    const auto closeness = [&](str::view uri) { // how much of the phone's address the URI names
+        const sip_target_uri named = sip_parse_target_uri(uri);
+        return named.addr != source.addr ? 0 : named.port != source.port ? 1 : 2;
     };
-    return source.port != source_.port ||
-           (names_source(contact.address) && !names_source(contact_));
+    return source.port != source_.port || closeness(contact.address) > closeness(contact_);
 }
 
 // A change needs valid credentials, because any sender can put the phone's Contact into a REGISTER.

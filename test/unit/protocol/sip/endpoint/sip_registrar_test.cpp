@@ -834,7 +834,10 @@ TEST(sip_registrar, a_phone_whose_nat_changes_its_port_keeps_its_call_and_regist
     std::string former = "198.51.100.7:40001";
     for (const auto& [port, contact] : {std::pair(40002, "198.51.100.7:40002"),
                                         {40003, "192.168.1.5:5071"},
-                                        {40003, "198.51.100.7:40003"}}) {
+                                        {40003, "198.51.100.7:40003"},
+                                        {40004, "192.168.1.5:5072"},
+                                        {40005, "198.51.100.7:40004"},
+                                        {40005, "198.51.100.7:40005"}}) {
         register_at(port, contact);
         EXPECT_EQ(rig.last("200").header("Contact"),
                   lib_string("<sip:100@%s>;expires=120", contact));
