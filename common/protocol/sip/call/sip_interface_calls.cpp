@@ -53,9 +53,9 @@ void sip_interface_calls::listen(sip_call_user& user) {
     listeners_.put_tail(user);
 }
 
-void sip_interface_calls::verify_sessions() {
+void sip_interface_calls::verify_sessions(const ip_addr& except) {
     for (sip_call& call : calls_)
-        if (!call.is_control())
+        if (!call.is_control() && call.client() && call.client()->remote().addr != except)
             call.verify_session();
 }
 

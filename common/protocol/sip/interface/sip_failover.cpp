@@ -197,8 +197,12 @@ void sip_failover::on_up(ras_event_registration_up& up, const serial* sender) {
     sip_reg* reg = own_reg(sender);
     if (!reg || !reg->registered())
         return;
-    if (reg->take_silence())
-        sig_app_.calls.verify_sessions();
+    if (reg->take_silence()) {
+        // The other server may still be silent, which would now end its calls.
+        const ip_addr &here = reg->server.addr().addr,
+                      &there = (reg == primary_.get() ? secondary_ : primary_)->server.addr().addr;
+        sig_app_.calls.verify_sessions(there == here ? ip_addr() : there);
+    }
     if (up_ && reg == active_) {
         use_addresses(*reg);
         if (std::exchange(diversion_, up.diversion) != up.diversion)

@@ -41,8 +41,9 @@ public:
     void count_unbound() { --bound_; }
     bool busy() const { return bound_ != 0; }
 
-    // Call this after an outage. Soon asks the peers whether they still have their calls.
-    void verify_sessions();
+    // Call this after an outage. Soon asks the peers whether they still have their calls, except
+    // those at this address.
+    void verify_sessions(const ip_addr& except);
 
     // Handles the end of a lookup for a call's host name.
     void lookup_ended(str::view host, dns_result result);

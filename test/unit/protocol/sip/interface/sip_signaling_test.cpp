@@ -73,6 +73,24 @@ TEST(sip_signaling, after_an_outage_the_server_is_asked_for_its_call) {
     EXPECT_EQ(app.received(), "SIG_DISC");
 }
 
+// The media may still pass directly between the phones.
+TEST(sip_signaling, a_call_outlives_its_server_when_the_secondary_begins_to_answer) {
+    sip_registrant rig;
+    rig.config.alt_gk = secondary;
+    rig.start();
+    rig.grant(120);
+    app_call& app = rig.connect_outgoing();
+    rig.pass(130 * ticks_per_second);
+    while (rig.last("REGISTER").to.addr != secondary)
+        rig.wait_for_message();
+    rig.answer(200, "", secondary);
+    rig.pass(1);
+    rig.grant(3600, "", secondary);
+    EXPECT_TRUE(rig.registration_news().ends_with("down 0x1, up 10.0.0.8"));
+    rig.pass(60 * ticks_per_second);
+    EXPECT_EQ(app.received(), "");
+}
+
 // ---- Stopping
 
 TEST(sip_signaling, confirms_an_unregister_once_in_any_state) {
