@@ -28,6 +28,7 @@ sip_outbound_subscription::~sip_outbound_subscription() {
     if (subscribe_)
         terminate();
     release(control_call);
+    expiry_timer_.stop();
 }
 
 void sip_outbound_subscription::terminate(const cause_ie&) {

@@ -23,7 +23,6 @@ sip_call* sip_subscription::leave() {
     remove();
     sip_call* const control_call = has_control_call() ? call_ : nullptr;
     unlink();
-    expiry_timer_.stop();
     return control_call;
 }
 

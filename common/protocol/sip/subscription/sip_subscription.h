@@ -45,8 +45,8 @@ public:
 protected:
     sip_subscription(sip_provider& provider, serial& timer_owner, sip_event_package package,
                      uint32_t expires, bool eventlist);
-    // For destructors only: they first call leave(), which returns the control call, and finally
-    // pass that call to release().
+    // For destructors only: they first call leave(), which returns the control call, then pass that
+    // call to release(), and finally stop the expiry timer. Scripts see this order.
     sip_call* leave();
     static void release(sip_call* control_call, const cause_ie& cause = {});
     // Describes subscriptions of both kinds, because they share a memory class.
