@@ -64,6 +64,8 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
     const pbx_destination found = dialled_by(by, setup.cdpn, setup.dest_email);
     if (!pbx_.filters().allows(filter, dialled_number(by, {setup.cdpn, setup.dest_email})))
         return route_result::refused(cause_outgoing_calls_barred);
+    if (!filter.empty()) // it has checked only the digits, not where in the world they lead
+        setup.cdpn = setup.cdpn.of_unknown_type();
     if (!by_name && !filter.empty() && may_be_a_number(setup.dest_email))
         setup.dest_email = {}; // a SIP line dials the name if the number is only its access code
     if (!found) {
@@ -80,8 +82,11 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
         return reach(*found.object, std::move(routed), on);
 
     const endpoint_addr& address = found.object->address();
+    const uint8_t type = found.rest.empty() ? 0 : setup.cdpn.type();
     setup.cdpn = address.number;
     setup.cdpn.append(party_number(party_number::unknown, found.rest).if_digits());
+    if (type) // a SIP provider needs the "+" of an international number
+        setup.cdpn = party_number(party_number::unknown | type, setup.cdpn.digits());
     if (found.object->kind() == user_kind::user)
         routed.set_called(party_of(address));
     else if (by_name)

@@ -131,6 +131,24 @@ TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
     EXPECT_EQ(rig.bob.dial("0123")->cause(), cause_no_circuit);
 }
 
+// A SIP provider writes its numbers with a "+", and needs it when somebody calls back. A number
+// filter doesn't check it, so it must not lead to numbers that the filter bars, such as 000.
+TEST(pbx_trunk, an_international_number_stays_international_unless_a_filter_applies) {
+    for (const bool has_filter : {false, true}) {
+        trunk_office rig("");
+        rig.define_filter();
+        rig.put_user("anna", "10", {has_filter ? "<user filter='local'/>" : "<user/>"});
+        sig_event_setup setup = pbx_phone::setup_to("10");
+        setup.cgpn = party_number::from_text("+4989777");
+        rig.line.dial(std::move(setup));
+        sig_event_setup back = pbx_phone::setup_to("");
+        back.cdpn = rig.anna.call()->setup().cgpn;
+        rig.anna.dial(std::move(back));
+        EXPECT_EQ(rig.line.call()->setup().cdpn,
+                  party_number::from_text(has_filter ? "4989777" : "I4989777"));
+    }
+}
+
 TEST(pbx_trunk, the_caller_sees_the_name_that_the_line_has_given) {
     office rig;
     const pbx_phone line = rig.add_gateway();
