@@ -26,10 +26,26 @@ void client_phone_settings::reload() {
     config_.merge_elements(user_.record().phone);
 }
 
+static bool is_international(std::string_view shown) {
+    return shown.size() > 1 && shown[0] == 'I' && str::is_digit(shown[1]);
+}
+
+std::string client_phone_settings::as_dialled(std::string_view shown) const {
+    if (!is_international(shown) || dialling_.cc.empty())
+        return std::string(shown);
+    const auto number = str::after_prefix(shown.substr(1), dialling_.cor);
+    if (!number) // the call came over a line with another access code
+        return std::string(shown);
+    return dialling_.make_dialable("+" + std::string(*number), own_extensions::recognised)
+        .value_or(std::string(shown));
+}
+
 sig_party client_phone_settings::party(std::string_view number, std::string_view name) const {
     constexpr size_t max_number = 256, max_name = 128;
     sig_party named;
-    if (!number.empty())
+    if (is_international(number))
+        named.number = party_number::from_text(as_dialled(number), max_number);
+    else if (!number.empty())
         named.number =
             party_number::from_text(dialling_.normalize_and_dial(number, own_extensions::recognised)
                                         .value_or(std::string(number)),

@@ -18,7 +18,11 @@ public:
     void reload();
 
     const number_settings& dialling() const { return dialling_; } // rules in force at login
-    // The party meant by a number and name that the user has entered.
+    // Calls show international numbers as "I04989777", with the access code. Returns them as the
+    // user dials them, if the country code is known, and other numbers unchanged.
+    std::string as_dialled(std::string_view shown) const;
+    // The party meant by a number and name that the user has entered or chosen from a list of
+    // calls.
     sig_party party(std::string_view number, std::string_view name) const;
 
 private:

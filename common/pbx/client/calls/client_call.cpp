@@ -97,10 +97,11 @@ void pbx_client_call::report_state() {
         return;
     looked_up_ = number;
     directory_name_.clear();
-    lookup_ = std::make_unique<name_lookup>(session_, number, [this](const std::string& found) {
-        directory_name_ = found;
-        report_state();
-    });
+    lookup_ = std::make_unique<name_lookup>(session_, session_.phone_settings().as_dialled(number),
+                                            [this](const std::string& found) {
+                                                directory_name_ = found;
+                                                report_state();
+                                            });
 }
 
 void pbx_client_call::sent_to_endpoint(const event& e) {

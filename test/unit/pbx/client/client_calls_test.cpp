@@ -78,6 +78,32 @@ TEST_F(client_calls, one_client_places_a_call_and_another_answers_it) {
     EXPECT_EQ(pbx().legs().count(), 0u);
 }
 
+// The client's list of calls has the numbers as the PBX has sent them.
+TEST_F(client_calls, return_an_international_call) {
+    const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>"});
+    line.dial("10", "+4989777");
+    const std::string number = "I04989777";
+    EXPECT_TRUE(str::contains(of_anna.updates(), "number='" + number + "'"));
+    of_anna.ask("call-initiate", {{"hw", "anna"}, {"number", number}, {"name", ""}});
+    anna.call();
+    const fake_call_ptr order = anna.call();
+    order->answer();
+    EXPECT_EQ(order->last<fty_event_ct_initiate>().rerouting, party_number::from_text(number));
+
+    // Bob's settings describe the line 0. He also has calls over the line 9.
+    add_account("bob", "20", {},
+                {"<phone><loc cc='49' ac='30' ntp='0' itp='00' col='0'/></phone>"});
+    pbx_client_app client(*this, "bob");
+    for (const auto& [shown, dialled] :
+         {std::pair{"I04989777", "0089777"}, {"I94989777", "I94989777"}}) {
+        client.ask("call-initiate", {{"hw", "bob"}, {"number", shown}, {"name", ""}});
+        const fake_call_ptr to_bob = bob.call();
+        to_bob->answer();
+        EXPECT_EQ(to_bob->last<fty_event_ct_initiate>().rerouting,
+                  party_number::from_text(dialled));
+    }
+}
+
 TEST_F(client_calls, are_placed_by_a_mobile) {
     put_user("mob", "8", {"<pseudo type='mobility'/>"});
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
