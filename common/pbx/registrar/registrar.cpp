@@ -260,7 +260,9 @@ void registrar::register_device(pbx_user& user, const device_record& device) {
     if (!interface || is_websocket(device))
         return;
     signaling_config config{.addr = device.reg->prim,
-                            .voip_type = voip_type::reg_endpoint,
+                            .voip_type = user.kind() == user_kind::gateway
+                                             ? voip_type::reg_gateway
+                                             : voip_type::reg_endpoint,
                             .gk_id = device.reg->gk_id,
                             .alt_gk = device.reg->alt,
                             .key = key_for(user, *interface),
