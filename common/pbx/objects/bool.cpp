@@ -10,6 +10,7 @@
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 
 #include <functional>
@@ -201,16 +202,30 @@ private:
             return false;
         }
         set_mode(mode_dialled(setup.cdpn));
-        auto made = std::make_unique<pbx_bool_call>(
-            [this](bool_mode requested) { set_mode(config_.mode_for_request(requested)); }, leg);
-        pbx_bool_call& listener = *made;
-        calls_.add(listener);
-        leg.intercepts().add(std::move(made));
+        pbx_bool_call* const listener = has_chosen_it(leg, facilities) ? &listen_to(leg) : nullptr;
         // This may delete `this`.
         cause = announce(user_, bool_config(config_), leg, setup, facilities).cause;
-        if (!cause.empty())
-            listener.remove();
+        if (!cause.empty() && listener)
+            listener->remove();
         return cause.empty();
+    }
+
+    // Callers who are diverted or transferred here may be outside parties, and don't know that this
+    // is a switch. Their keys are for the announcement, which may be a mailbox.
+    static bool has_chosen_it(const pbx_connector_api& caller,
+                              const std::vector<event>& facilities) {
+        const bool is_transferred = caller.state().was_connected();
+        return !is_transferred && !find_facility<fty_event_diverting_leg2>(facilities) &&
+               !find_facility<fty_event_forked>(facilities);
+    }
+
+    pbx_bool_call& listen_to(pbx_connector_api& caller) {
+        auto made = std::make_unique<pbx_bool_call>(
+            [this](bool_mode requested) { set_mode(config_.mode_for_request(requested)); }, caller);
+        pbx_bool_call& listener = *made;
+        calls_.add(listener);
+        caller.intercepts().add(std::move(made));
+        return listener;
     }
 
     static route_result announce(pbx_user& object, const bool_config& config,

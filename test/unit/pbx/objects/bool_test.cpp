@@ -171,6 +171,29 @@ TEST_F(pbx_bool_object, ignores_keys_of_a_caller_who_is_parked_or_transferred) {
     }
 }
 
+// Outside parties hear that the office is closed, and press 0 for the operator.
+TEST_F(pbx_bool_object, ignores_keys_of_a_caller_who_has_called_somebody_else) {
+    put_night("bool-man='1'");
+    for (const char* way : {"<cd type='cfu'><ep e164='7'/></cd>", "<fork e164='7'/>"}) {
+        put_user("bob", "20", {way});
+        const fake_call_ptr out = anna.dial("20"), source = tones().take_call();
+        ASSERT_TRUE(source);
+        source->answer();
+        out->press('0');
+        EXPECT_EQ(source->digits(), "0");
+        EXPECT_FALSE(out->is_over());
+        EXPECT_EQ(shown_state(), "11");
+        out->hang_up();
+    }
+
+    const conversation talk = connect(anna, "30", carol); // then an application transfers Anna
+    EXPECT_TRUE(redirect(leg_of("anna"), user("carol"), sig_party::from_text("7")));
+    const fake_call_ptr source = tones().take_call();
+    source->answer();
+    talk.caller->press('0');
+    EXPECT_EQ(source->digits(), "0");
+}
+
 TEST_F(pbx_bool_object, ignores_keys_after_it_has_been_changed) {
     put_night("", "<ext-announce e164='20'/>");
     const conversation call = connect(anna, "7", bob);
