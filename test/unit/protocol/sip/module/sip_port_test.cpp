@@ -208,3 +208,13 @@ TEST_F(sip_owners, interfaces_accept_requests_by_sender_and_uri) {
         admin.send(serial_event_close{.closing = &sig_app});
     }
 }
+
+TEST_F(sip_owners, an_enum_interface_takes_no_requests_of_another_line) {
+    sip_signaling& enum_line = add({.voip_type = as_enum_gateway});
+    sip_signaling& trunk = add({.addr = host(9), .mask = whole_address});
+    const auto owner = [&](const ip_addr& sender) {
+        return port().find_sig_app({sender, 5060}, "sip:200@10.0.0.1", sip_method::invite);
+    };
+    EXPECT_EQ(owner(host(9)), &trunk);
+    EXPECT_EQ(owner(host(66)), &enum_line);
+}
