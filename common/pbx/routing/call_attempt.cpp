@@ -319,12 +319,13 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
 
     pbx_user* user = called_;
     const bool users_phone = user && called_leg.user() == user;
-    const bool declined = users_phone && cause.is(cause_call_rejected) &&
-                          called_leg.state().has_seen(call_message::x_alert);
+    const bool declined =
+        cause.is(cause_call_rejected) && called_leg.state().has_seen(call_message::x_alert);
     const bool busy_at_all_phones =
         users_phone && cause.is(cause_user_busy) && user->settings().is_busy_with_any_phone();
 
-    if (!declined)
+    // If a fork leads to a colleague who is busy or declines, others may still take the call.
+    if (!users_phone || !(declined || cause.is(cause_user_busy)))
         ring_remaining_forks();
     // An object to which a fork leads may have begun another attempt, and that may have failed.
     const bool is_over = !leg() && !of(caller());
@@ -340,9 +341,9 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
     return false;
 }
 
-// Forks ring before their time if nothing else rings, but not after a phone or fork was busy.
+// Forks ring before their time if nothing else rings.
 void call_attempt::ring_remaining_forks() {
-    while (!found_busy_ && !delayed_forks_.empty() && !still_rings(caller()))
+    while (!delayed_forks_.empty() && !still_rings(caller()))
         ring_next_forks();
 }
 

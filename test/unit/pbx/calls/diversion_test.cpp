@@ -327,6 +327,31 @@ TEST(pbx_fork, a_delayed_fork_rings_immediately_when_the_phones_have_failed) {
     EXPECT_EQ(again->cause(), cause_call_rejected);
 }
 
+// The number of a ward rings at one nurse, and later also at another.
+TEST(pbx_fork, a_call_that_colleagues_refuse_rings_at_others_and_then_follows_the_busy_rule) {
+    for (const uint8_t refusal : {cause_user_busy, cause_call_rejected}) {
+        office rig;
+        const pbx_phone dora = rig.add_phone("dora", "40");
+        rig.put_user("ward", "50",
+                     {"<fork e164='20'/>", "<fork e164='30' delay='5'/>", rule("cfb", "40")});
+        rig.anna.dial("50");
+        for (const pbx_phone& nurse : {rig.bob, rig.carol}) {
+            const fake_call_ptr call = nurse.call();
+            ASSERT_TRUE(call) << static_cast<int>(refusal);
+            call->alert();
+            call->hang_up(refusal);
+        }
+        EXPECT_TRUE(dora.call()) << static_cast<int>(refusal);
+    }
+
+    office rig;
+    rig.put_user("bob", "20", {"<fork e164='30' delay='5'/>"});
+    const fake_call_ptr out = rig.anna.dial("20");
+    rig.bob.call()->hang_up(cause_user_busy);
+    EXPECT_FALSE(rig.carol.call()) << "Bob himself is busy";
+    EXPECT_EQ(out->cause(), cause_user_busy);
+}
+
 TEST(pbx_fork, one_busy_phone_can_make_its_user_busy) {
     office rig;
     const pbx_phone second = rig.register_phone("bob");
