@@ -5,7 +5,6 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/record/record_merge.h"
-#include "common/pbx/registrar/registrar.h"
 #include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
@@ -157,8 +156,6 @@ void user_store::apply(const ldap_entry& entry) {
     user_record record = user_record::read(entry);
     if (record.cn == admin_cn) {
         admin_ = admin_record::read(entry);
-        if (std::exchange(verified_access_, admin_.access) != admin_.access)
-            pbx_.registrations().verify_all();
         pbx_.filters().define(admin_.filters);
         pbx_.secrets().follow(admin_.secrets);
         record = {.cn = record.cn,

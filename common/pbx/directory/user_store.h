@@ -107,7 +107,6 @@ private:
     std::map<context_t, request> requests_;
     pending_changes pending_;
     admin_record admin_;
-    access_lists verified_access_; // the networks by which the phones have been verified
 };
 
 } // namespace tarv_os
