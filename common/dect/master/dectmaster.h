@@ -101,7 +101,6 @@ private:
     void update_radios();
     void update_mirror(bool is_new);
     void update_endpoints(bool is_new);
-    void update_admission();
 
     const uint32_t started_ = kernel::get_uptime();
     master_options options_{this};

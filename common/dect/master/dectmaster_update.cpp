@@ -72,8 +72,6 @@ bool dectmaster::cmd(bool is_new, arguments args) {
     update_radios();
     update_mirror(is_new);
     update_endpoints(is_new);
-    if (!is_new)
-        update_admission();
     clear_changed(options_.id, options_.prot, options_.pbx);
     return !reset_required;
 }
@@ -238,24 +236,12 @@ void dectmaster::update_endpoints(bool is_new) {
     if (options_.reg_system_password.changed()) {
         endpoints_.update_keys();
         trunks_.update_keys();
-        if (!is_new && !options_.uses_sip()) // a registration over H.323 keeps its password
-            reset_required = true;
     }
     if (is_new || any_changed(options_.em_reg_name, options_.em_reg_number))
         endpoints_.rebuild_emergency();
     if (context_.trunk_mode() && context_.neighbours.trunks && !is_new &&
         !trunks_.apply_configuration())
         reset_required = true;
-}
-
-// The new settings may no longer admit radios that have registered.
-void dectmaster::update_admission() {
-    const master_options& o = options_;
-    const dectmaster_ep* const emergency = endpoints_.emergency();
-    const bool needs_pbx = o.verify_pbx_conn && !(emergency && emergency->is_registered());
-    if ((o.nopwd.changed() && !o.nopwd) ||
-        (needs_pbx && any_changed(o.verify_pbx_conn, o.em_reg_name, o.em_reg_number)))
-        gatekeeper_.verify_all();
 }
 
 } // namespace tarv_os

@@ -16,8 +16,7 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
         {"/mode ACTIVE", "/mode DEPLOY", false},
         {"/mode ACTIVE", "/mode ACTIVE /gk 192.0.2.9", false},
         {"/mode ACTIVE", "/mode ACTIVE /pari-active", false},
-        {"/mode ACTIVE", "/mode ACTIVE /reg-system-password", false},
-        {"/mode ACTIVE /prot SIP", "/mode ACTIVE /prot SIP /reg-system-password", true},
+        {"/mode ACTIVE", "/mode ACTIVE /reg-system-password", true},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE /pari-active", true},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE", false},
         {"/mode DEPLOY", "/mode DEPLOY", true}, // the mode DEPLOY always enables PARI
@@ -28,26 +27,13 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
     }
 }
 
-TEST(master_update, radios_register_again_if_they_may_not_be_admitted_any_more) {
-    static constexpr struct {
-        const char *first, *second;
-        bool again;
-    } rows[] = {
-        {"/nopwd", "", true},
-        {"", "/nopwd", false},
-        {"", "/verify-pbx-conn", true}, // there is no emergency number whose registration shows it
-        {"/verify-pbx-conn", "", false},
-        {"/em-reg-number 9", "/em-reg-number 9 /verify-pbx-conn", true},
-        {"/em-reg-number 9 /verify-pbx-conn", "/verify-pbx-conn", true},
-    };
-    for (const auto& [first, second, again] : rows) {
-        dect_master_rig rig(lib_string("/mode ACTIVE %s", first));
-        event_recorder<>& radios = rig.radios().gatekeeper_of(rig.users().system_name());
-        std::ignore = radios.received();
-        EXPECT_TRUE(rig.update(lib_string("/mode ACTIVE %s", second)));
-        EXPECT_EQ(radios.received(), again ? "RAS_REGISTRATION_VERIFY" : "")
-            << first << " -> " << second;
-    }
+// Whether radios need a password, or the line for emergencies, is checked when they register.
+TEST(master_update, registered_radios_stay_when_admission_becomes_stricter) {
+    dect_master_rig rig("/mode ACTIVE /nopwd");
+    event_recorder<>& radios = rig.radios().gatekeeper_of(rig.users().system_name());
+    std::ignore = radios.received();
+    EXPECT_TRUE(rig.update("/mode ACTIVE /verify-pbx-conn"));
+    EXPECT_EQ(radios.received(), "");
 }
 
 TEST(master_update, radios_get_their_settings_for_each_changed_group) {
