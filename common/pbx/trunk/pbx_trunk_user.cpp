@@ -76,13 +76,6 @@ pbx_trunk_user::~pbx_trunk_user() {
         calls_.begin()->second->trunk_ends();
 }
 
-bool pbx_trunk_user::update_config(const xml_io& xml, xml_io::index pseudo) {
-    config_ = {};
-    config_.read_xml(xml, pseudo);
-    devices_ = {};
-    return true;
-}
-
 void pbx_trunk_user::config_xml(xml_io& xml, xml_io::index pseudo) const {
     config_.write_xml(xml, pseudo);
 }

@@ -27,15 +27,13 @@ struct trunk_setup {
     device_rotation::position position;
 };
 
-// Changed settings also apply to the running calls. If the trunk becomes another kind of object,
-// these continue without it.
+// A change of the trunk's settings replaces this object. Calls on the line continue without it.
 class pbx_trunk_user final : public pbx_pseudo_user, private pbx_connector_info {
 public:
     MEM_CLASS(pbx_trunk_user, "pbx_trunk_user")
     pbx_trunk_user(pbx_user& user, trunk_config config);
     ~pbx_trunk_user() override;
 
-    bool update_config(const xml_io& xml, xml_io::index pseudo) override;
     void config_xml(xml_io& xml, xml_io::index pseudo) const override;
     void release() override;
     bool is_gateway() const override { return true; }
@@ -72,7 +70,7 @@ private:
     void choose_calling_number(endpoint_addr& caller, sig_event_setup& setup) const;
 
     pbx_user& user_;
-    trunk_config config_;
+    const trunk_config config_;
     device_rotation devices_;
     line_indexes lines_;
     std::map<int32_t, pbx_trunk_call*> calls_; // calls by line index; owned by their legs

@@ -522,16 +522,16 @@ TEST(pbx_trunk, diverts_a_call_itself_if_the_line_does_not) {
     }
 }
 
-TEST(pbx_trunk, calls_follow_a_change_but_end_if_the_trunk_is_deleted) {
+TEST(pbx_trunk, calls_survive_a_change_but_not_the_deletion_of_the_trunk) {
     trunk_office rig("num-name='b' num-prefix='99'");
     const conversation talk = rig.connect(rig.anna, "0123", rig.line);
     const fake_call_ptr dialling = rig.call_in("9", false);
-    rig.configure("subscriber='555'");
-    talk.caller->transfer_to("20");
-    rig.bob.call()->answer();
-    EXPECT_EQ(talk.called->last<fty_event_ct_complete>().redirection.number.digits(), "55520");
-    EXPECT_FALSE(dialling->is_over());
+    rig.configure("");
+    EXPECT_TRUE(dialling->closed());
+    EXPECT_FALSE(talk.caller->is_over());
+    EXPECT_TRUE(mem_client_count_is("pbx_trunk_call", 0));
+    const fake_call_ptr later = rig.call_in("20");
     rig.delete_entry("line");
-    EXPECT_TRUE(talk.called->closed() && dialling->closed());
+    EXPECT_TRUE(talk.caller->closed() && later->closed());
     EXPECT_TRUE(mem_client_count_is("pbx_trunk_user", 0));
 }
