@@ -49,13 +49,12 @@ exceptions='
 media          fax/ecm_sender.cpp              t30/t30_frame.h
 relay          admin/relay_commands.cpp        relay.h
 relay          config/interface_settings.h     routing/number_mapping.h
-pbx            directory/user_store.cpp        registrar/registrar.h
 pbx            legs/pbx_connector_api.cpp      routing/call_flow.h
 pbx            registrar/listening_signaling.cpp routing/call_router.h
 pbx            registrar/pbx_registration.cpp  admin/admin_request.h
 pbx            routing/call_attempt_reach.cpp  watch/user_completions.h
 pbx            routing/incoming_call.cpp       watch/service_calls.h
-pbx            users/pbx_user.cpp              legs/pbx_connector_api.h registrar/phone_provisioning.h registrar/registrar.h routing/visible_parties.h routing/automatic/wakeup_clock.h watch/user_completions.h
+pbx            users/pbx_user.cpp              legs/pbx_connector_api.h registrar/phone_provisioning.h registrar/registrar.h routing/automatic/wakeup_clock.h watch/user_completions.h
 pbx            users/user_registrations.h      registrar/pbx_registration.h
 dect/master    handsets/dectmaster_ep.cpp      call/master_call_table.h
 dect/master    handsets/handset_locations.cpp  call/master_call_table.h

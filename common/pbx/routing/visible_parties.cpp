@@ -6,7 +6,6 @@
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
-#include "common/pbx/users/user_calls.h"
 
 #include <algorithm>
 
@@ -85,25 +84,6 @@ void keep_withheld(pbx_connector_api& one, pbx_connector_api& other) {
 void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party) {
     keep_withheld(leg, party);
     leg.parties().remote = address_seen_by(party, leg.user());
-}
-
-void update_parties(pbx_user& user, const endpoint_addr& former) {
-    // A gateway's calls have the numbers of outside parties.
-    if (user.address().equal(former) || !user.address().number || user.kind() != user_kind::user)
-        return;
-    user.calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
-        endpoint_addr& own = leg.parties().own;
-        if (own.number.digits() != former.number.digits())
-            return;
-        const bool withheld = own.number.is_restricted();
-        own = user.address();
-        if (withheld)
-            own.number.set_restricted(true);
-        if (pbx_connector_api* peer = leg.links().peer()) {
-            peer->parties().remote = address_seen_by(leg, peer->user());
-            peer->state().report();
-        }
-    });
 }
 
 const text& display_name(const endpoint_addr& party) {

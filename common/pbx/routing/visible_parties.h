@@ -47,10 +47,6 @@ endpoint_addr remote_seen_by(const pbx_connector_api& leg, const pbx_user* viewe
 void keep_withheld(pbx_connector_api& one, pbx_connector_api& other);
 void set_remote_party(pbx_connector_api& leg, pbx_connector_api& party);
 
-// Call this after a change of the user's number or names. Running calls show the new ones from then
-// on, except those that have another number than the user.
-void update_parties(pbx_user& user, const endpoint_addr& former);
-
 // Whether calls to that object, if there is one, leave the system of PBXs.
 bool is_outside_line(const pbx_user* user);
 // Whether the party with this number must not be named to the viewer. The option `int-no-clir` lets

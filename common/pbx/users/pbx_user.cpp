@@ -6,7 +6,6 @@
 #include "common/pbx/registrar/phone_provisioning.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/routing/automatic/wakeup_clock.h"
-#include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_forks.h"
@@ -157,7 +156,6 @@ void pbx_user::apply(user_record next, source from) {
     if (moved || record_.password != before.password)
         holders_.notify(&pbx_user_holder::login_changed, *this);
     watchers().update(before);
-    update_parties(*this, former);
     // A phone would dial the former number again, which may be somebody else's now.
     if (address().number != former.number || record_.node != before.node)
         completions().end();

@@ -237,27 +237,6 @@ TEST(pbx_watching, shows_the_calls_of_the_user_who_gets_the_watched_number) {
     EXPECT_TRUE(lamp->closed());
 }
 
-TEST(pbx_watching, shows_the_new_number_of_a_party_during_the_call) {
-    pbx_rig rig;
-    const pbx_phone anna = rig.add_phone("anna", "10"), bob = rig.add_phone("bob", "20"),
-                    carl = rig.add_phone("carl", "30", {all_for_anna});
-    const fake_call_ptr lamp = watch_dialogs(anna, "30");
-    bob.dial("30");
-    carl.call()->answer();
-    const auto shown = [&] {
-        return lamp->last<fty_event_cp_group_indication_on>().parked_calling.number.digits();
-    };
-    EXPECT_EQ(shown(), "20");
-    rig.put_user("bob", "21");
-    EXPECT_EQ(shown(), "21");
-
-    // An anonymous caller doesn't get the new number of the line.
-    rig.add_phone("line", "", {"<user type='gw'/>"}).dial("30");
-    carl.call()->answer();
-    rig.put_user("line", "0", {"<user type='gw'/>"});
-    EXPECT_EQ(shown(), "");
-}
-
 // The phone subscribes again, and the PBX then forwards the subscription.
 TEST(pbx_watching, ends_when_another_pbx_gets_the_watched_number) {
     pbx_rig rig;

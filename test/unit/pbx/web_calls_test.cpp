@@ -174,16 +174,8 @@ TEST(web_calls, are_cleared_by_an_application) {
 
 TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
     web_office rig;
-    const struct {
-        const char* victim;
-        bool answered;
-        const char* update; // what Anna's client and the application get when the number changes
-    } cases[] = {
-        {"anna", true, ""},
-        {"anna", false, ""},
-        {"bob", true, "<update-call id='0' state='connected' number='77' name='bob'/>update "},
-        {"bob", false, ""}};
-    for (const auto& [victim, answered, update] : cases) {
+    for (const auto& [victim, answered] :
+         {std::pair("anna", true), {"anna", false}, {"bob", true}, {"bob", false}}) {
         SCOPED_TRACE(lib_string("%s %u", victim, answered));
         web_call call(rig, answered);
         std::ignore = call.all_received();
@@ -194,7 +186,7 @@ TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
                       "<ok/>\r\n");
         };
         change("modify", "e164='77' dn='New'");
-        EXPECT_EQ(call.all_received(), update);
+        EXPECT_EQ(call.all_received(), "");
 
         change("del", "");
         EXPECT_EQ(call.phone.received_until_release(), "SIG_REL");
