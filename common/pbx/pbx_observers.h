@@ -153,7 +153,6 @@ protected:
 class pbx_presence_info {
 public:
     virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
-    virtual void address_changed(const endpoint_addr& /*target*/) {}
     virtual void presence_flags(uint32_t /*rights*/) {}
     // `entries` has only what the rights allow.
     virtual void presence_update(const std::vector<fty_event_presence_notify>& entries) = 0;

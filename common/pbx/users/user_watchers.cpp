@@ -122,13 +122,11 @@ void user_watchers::decide_again() {
 void user_watchers::update(const user_record& before) {
     const user_record& now = user_.record();
     const bool regrouped = !std::ranges::is_permutation(now.groups, before.groups);
-    const bool moved = now.node != before.node; // numbers may lead elsewhere
     const bool renamed = regrouped || now.h323 != before.h323;
-    if (renamed || moved)
+    if (renamed)
         own_.notify(&pbx_own_monitor::set_names, regrouped);
-    if (renamed || moved || now.allows != before.allows || now.config != before.config ||
-        now.e164 != before.e164 || now.loc != before.loc || now.dn != before.dn ||
-        now.emails != before.emails || now.h323_email != before.h323_email)
+    if (renamed || now.allows != before.allows || now.config != before.config ||
+        now.e164 != before.e164 || now.loc != before.loc || now.node != before.node)
         decide_again();
 }
 

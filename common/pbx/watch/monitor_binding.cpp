@@ -105,17 +105,12 @@ void pbx_monitor::connect() {
     try_later();
 }
 
-endpoint_addr pbx_monitor::address_of(const pbx_user& user) const {
-    const std::string mail = user.mail_text();
-    endpoint_addr address = user.address();
-    address.number = user_seen_by(user, owner_).number;
-    address.extra = pbx_.settings().with_domain(mail.empty() ? user.identity().h323() : mail);
-    return address;
-}
-
 void pbx_monitor::bind_user() {
     pbx_user& user = *bound_.user;
-    address_ = address_of(user);
+    const std::string mail = user.mail_text();
+    address_ = user.address();
+    address_.number = user_seen_by(user, owner_).number;
+    address_.extra = pbx_.settings().with_domain(mail.empty() ? user.identity().h323() : mail);
     rights_ = user.watchers().evaluate(identity_).value_or(0);
     user.watchers().add(*this);
     if (bound_.user == &user)
@@ -170,10 +165,6 @@ std::vector<event> pbx_monitor::group_facilities() const {
     return facilities;
 }
 
-static text name_in(const fty_event_name_identification& facility) {
-    return facility.name.empty() ? text(facility.name_ucs2.utf8()) : facility.name;
-}
-
 void pbx_monitor::on_forwarded(event& e) {
     if (e.is<sig_event_rel>()) {
         leg_ = nullptr;
@@ -189,10 +180,6 @@ void pbx_monitor::on_forwarded(event& e) {
     std::vector<event> facilities = fty_packets_to_events(carrier->facilities);
     if (const auto* allow = find_facility<fty_event_monitor_allow>(facilities))
         set_rights(allow->flags);
-    if (const auto* name = find_facility<fty_event_name_identification>(facilities); name && leg_) {
-        address_.dn = name_in(*name);
-        report_address();
-    }
     if (leg_)
         handle_notifications(std::move(facilities));
 }
@@ -205,7 +192,9 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
     rights_ = allow ? allow->flags : all_rights;
     address_ = {.number = request_.target.number ? request_.target.number : conn.cn,
                 .h323 = conn.cn_name ? conn.cn_name : request_.target.name,
-                .dn = name ? name_in(*name) : text(),
+                .dn = !name                ? text()
+                      : name->name.empty() ? text(name->name_ucs2.utf8())
+                                           : name->name,
                 .extra = conn.url};
     report_up();
     members_wanted_changed();
@@ -230,9 +219,6 @@ void pbx_monitor::target_changed() {
         if (retry_ == monitor_retry::yes)
             connect();
     } else if (bound_.user) {
-        const endpoint_addr former = std::exchange(address_, address_of(*bound_.user));
-        if (!address_.equal(former) || address_.dn != former.dn || address_.extra != former.extra)
-            report_address();
         set_rights(bound_.user->watchers().evaluate(identity_).value_or(0));
     }
 }

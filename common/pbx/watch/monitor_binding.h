@@ -47,7 +47,6 @@ protected:
 
     // Reports whether the target is being watched. Does nothing after the monitor's end.
     virtual void report_state(bool up) = 0;
-    virtual void report_address() {} // the watched user has a new name or number
     virtual void report_rights(uint32_t /*before*/) {}
     virtual void watch(pbx_user&) {} // starts watching the target, or a member of the target group
     virtual void unwatch(pbx_user&) {}
@@ -77,7 +76,6 @@ private:
     }
     void member_removed(pbx_user& member) override { unwatch(member); }
 
-    endpoint_addr address_of(const pbx_user& user) const;
     target look_up() const;
     target look_up_group(const std::string& name) const;
     void bind_user();

@@ -33,7 +33,6 @@ private:
         if (!ended())
             info_.monitor_state(address(), up, rights());
     }
-    void report_address() override { info_.address_changed(address()); }
 
     // The watcher shows what it knows when its rights change. So lost rights end before the
     // presence is reported with the new rights, and gained ones begin after it.

@@ -39,11 +39,6 @@ void subscription::start(monitor_handle monitor) {
     monitor_->connect();
 }
 
-fty_event_name_identification subscription::take_name(const endpoint_addr& target) {
-    name_ = target.dn.empty() ? target.cn : target.dn;
-    return {.kind = name_kind::connected, .name = name_};
-}
-
 void subscription::connect_or_release(const endpoint_addr& target, bool up, uint32_t rights) {
     if (!up)
         return leg()->release();
@@ -56,17 +51,12 @@ void subscription::connect_or_release(const endpoint_addr& target, bool up, uint
     const bool from_outside = leg()->user() && leg()->user()->kind() == user_kind::gateway;
     leg()->xmit(sig_event_conn{
         .cn = target.number,
-        .facilities = event_to_packet(
-            facility_list(take_name(target), fty_event_monitor_allow{.flags = rights})),
+        .facilities = event_to_packet(facility_list(
+            fty_event_name_identification{.kind = name_kind::connected,
+                                          .name = target.dn.empty() ? target.cn : target.dn},
+            fty_event_monitor_allow{.flags = rights})),
         .url = asks_for_presence ? target.extra : text(),
         .cn_name = from_outside ? leg()->pbx().settings().with_domain(target.h323) : target.h323});
-}
-
-void subscription::send_new_name(const endpoint_addr& target) {
-    const text former = name_;
-    fty_event_name_identification name = take_name(target);
-    if (is_from_pbx() && name_ != former)
-        leg()->xmit_fty(std::move(name));
 }
 
 void subscription::send_rights(uint32_t rights) {
@@ -100,7 +90,6 @@ private:
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
         connect_or_release(target, up, rights);
     }
-    void address_changed(const endpoint_addr& target) override { send_new_name(target); }
     void presence_flags(uint32_t rights) override { send_rights(rights); }
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override {
         leg()->xmit(

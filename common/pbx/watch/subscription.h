@@ -13,7 +13,6 @@ protected:
     void start(monitor_handle monitor);
 
     void connect_or_release(const endpoint_addr& target, bool up, uint32_t rights);
-    void send_new_name(const endpoint_addr& target);
     void send_rights(uint32_t rights);
     void leg_ended(pbx_connector_api&) override { monitor_.reset(); }
     // Facilities from later messages of the call.
@@ -23,10 +22,8 @@ protected:
 private:
     bool intercept_recv(event& e) override;
     bool is_from_pbx() const;
-    fty_event_name_identification take_name(const endpoint_addr& target);
 
     monitor_handle monitor_;
-    text name_; // last sent name of the target
 };
 
 // Functions for a leg whose setup has passed. They subscribe to the leg's remote party.

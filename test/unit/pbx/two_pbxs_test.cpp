@@ -89,7 +89,6 @@ struct watcher final : pbx_dialog_info, pbx_presence_info {
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
         log += up ? lib_string("%n:%u ", target.number, rights) : "down ";
     }
-    void address_changed(const endpoint_addr& target) override { log += target.dn.view(); }
     void dialog_added(pbx_connector_api& leg, bool to_endpoint) override {
         log += lib_string("%s%n ", to_endpoint ? "<" : ">", leg.parties().remote.number);
     }
@@ -695,9 +694,6 @@ TEST(two_pbxs, a_user_of_the_slave_monitors_a_user_of_the_master) {
     out->hang_up();
     EXPECT_EQ(calls.heard(), "- ");
     EXPECT_EQ(presence.heard(), "0, ");
-    rig.command("<modify><user cn='Anna' dn='Anna Berg'/></modify>");
-    rig.command("<modify><user cn='Anna' email='berg'/></modify>");
-    EXPECT_EQ(presence.heard(), "Anna Berg"); // sent once
 }
 
 // During an outage each PBX serves all users. Afterwards they return to their own PBX.

@@ -75,20 +75,16 @@ void pbx_client_contact::monitor_state(const endpoint_addr& target, bool up, uin
         presence_ = {};
         report_presence();
     }
-    report_state(up ? &target : nullptr);
-}
-
-void pbx_client_contact::report_state(const endpoint_addr* target) const {
     xml_body_writer update(xml_declaration::none, "update-contact-state");
     const xml_body_node contact = update.root().number_attribute("id", record_.id);
-    contact.attribute("state", target ? "up" : "down");
-    if (target) {
-        contact.text_if_any("displaynumber", lib_string("%n", target->number))
+    contact.attribute("state", up ? "up" : "down");
+    if (up) {
+        contact.text_if_any("displaynumber", lib_string("%n", target.number))
             .text_if_any("displayname",
-                         record_.dsp.empty() ? display_name_of(*target) : record_.dsp);
+                         record_.dsp.empty() ? display_name_of(target) : record_.dsp);
         if (record_.ext == contact_record::external::no && record_.name.empty())
-            contact.text_if_any("name", target->h323.utf8());
-        contact.text_if_any("email", target->extra.view());
+            contact.text_if_any("name", target.h323.utf8());
+        contact.text_if_any("email", target.extra.view());
     }
     session_.queue_notification(update.to_packet());
 }

@@ -28,13 +28,11 @@ private:
     };
 
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
-    void address_changed(const endpoint_addr& target) override { report_state(&target); }
     void presence_flags(uint32_t rights) override;
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
     void presence_revised(const std::vector<fty_event_presence_notify>& entries) override;
 
     void report(const char* element) const;
-    void report_state(const endpoint_addr* target) const; // null if the party isn't watched
     void keep(const std::vector<fty_event_presence_notify>& entries);
     presence_texts visible() const;
     void report_presence() const;

@@ -78,20 +78,15 @@ TEST(client_contacts, the_calls_of_a_contact_have_numbers_that_the_clients_user_
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "state='calling' number='30'", anna.updates());
 }
 
-TEST(client_contacts, a_contact_has_the_new_name_and_number_of_its_user) {
+TEST(client_contacts, a_contact_gets_no_new_name_while_it_is_watched) {
     client_rig rig;
     rig.add_account("bob", "20");
     rig.add_account("anna", "10", "",
                     {"<profile id='1' name='.'><c id='1' name='bob'/></profile>"});
     pbx_client_app anna(rig, "anna");
     std::ignore = anna.updates();
-    rig.put_entry("bob", {{"e164", "21"}, {"dn", "Bobby"}});
-    EXPECT_EQ(anna.updates(), "<update-contact-state id='1' state='up' displaynumber='21'"
-                              " displayname='Bobby' email='bob'/>");
-    rig.put_user("north", "7", {"<pseudo type='loc' esc='0'/>"});
-    rig.put_entry("anna", {{"node", "north"}});
-    EXPECT_EQ(anna.updates(), "<update-contact-state id='1' state='up' displaynumber='021'"
-                              " displayname='Bobby' email='bob'/>");
+    rig.put_entry("bob", {{"dn", "Bobby"}});
+    EXPECT_EQ(anna.updates(), "");
 }
 
 TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
