@@ -8,7 +8,6 @@
 #include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
-#include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_presence.h"
 #include "common/voip/fty_event.h"
 
@@ -52,10 +51,6 @@ pbx_connector_api* pbx_mobility_call::call_back(sig_event_setup setup) {
 }
 
 void pbx_mobility_call::on_delay() {
-    const pbx_fork* fork = owner_.forks().find(identity_.fork_id);
-    const bool rings = lines_.active() && lines_.active()->links().calling_leg();
-    if (rings && !(fork && fork->is_on())) // the user has switched it off since
-        return close(cause_ie::of(cause_subscriber_absent));
     if (const route_result result = call_mobile(); !result)
         close(result.cause);
 }

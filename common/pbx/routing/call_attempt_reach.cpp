@@ -404,7 +404,7 @@ void call_attempt::ring_next_forks() {
     std::vector<delayed_fork> waiting = std::exchange(delayed_forks_, {});
     for (const auto [id, delay] : waiting) {
         pbx_fork* fork = called_ && leg() ? called_->forks().find(id) : nullptr;
-        if (!fork || !fork->is_on()) // the user has switched it off since
+        if (!fork)
             continue;
         if (delay == waiting.front().delay)
             ring_fork(*fork, routed_.clone());

@@ -268,24 +268,25 @@ TEST(pbx_fork, each_fork_rings_after_its_delay) {
     }
 }
 
-TEST(pbx_fork, does_not_ring_if_switched_off_during_its_delay) {
-    for (const char* mobility : {"", "mobility='mob'"})
-        for (const char* off : {"off='true'", "bool='night'"}) {
-            office rig;
-            const pbx_phone line = rig.add_gateway();
-            rig.put_user("mob", "8", {"<pseudo type='mobility'/>"});
-            const auto put_fork = [&](const char* state) {
-                rig.put_user("bob", "20",
-                             {lib_string("<fork e164='0171' delay='3' %s %s/>", mobility, state)});
-            };
-            put_fork("");
-            const fake_call_ptr out = rig.anna.dial("20");
-            rig.wait(2);
-            put_fork(off);
-            rig.wait(2);
-            EXPECT_FALSE(line.call()) << mobility << off;
-            EXPECT_FALSE(out->is_over()) << mobility << off;
-        }
+TEST(pbx_fork, rings_for_the_running_call_though_it_is_switched_off) {
+    for (const char* mobility : {"", "mobility='mob'"}) {
+        office rig;
+        const pbx_phone line = rig.add_gateway();
+        rig.put_user("mob", "8", {"<pseudo type='mobility'/>"});
+        const auto put_fork = [&](const char* off) {
+            rig.put_user("bob", "20",
+                         {lib_string("<fork e164='0171' delay='3' %s %s/>", mobility, off)});
+        };
+        put_fork("");
+        const fake_call_ptr out = rig.anna.dial("20");
+        put_fork("off='true'");
+        rig.wait(4);
+        EXPECT_TRUE(line.call()) << mobility;
+        out->hang_up();
+        const fake_call_ptr next = rig.anna.dial("20");
+        rig.wait(4);
+        EXPECT_FALSE(line.call()) << mobility;
+    }
 }
 
 TEST(pbx_fork, the_first_answer_wins_and_only_the_last_refusal_counts) {
