@@ -154,13 +154,8 @@ class pbx_presence_info {
 public:
     virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
     virtual void presence_flags(uint32_t /*rights*/) {}
-    // `entries` has only what the rights allow.
+    // `entries` may have more than the rights allow to show.
     virtual void presence_update(const std::vector<fty_event_presence_notify>& entries) = 0;
-    // Called in place of presence_update() when the rights have changed. An observer that shows the
-    // presence needn't show the same again.
-    virtual void presence_revised(const std::vector<fty_event_presence_notify>& entries) {
-        presence_update(entries);
-    }
 
 protected:
     ~pbx_presence_info() = default;

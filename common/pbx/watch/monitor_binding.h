@@ -44,6 +44,8 @@ protected:
     bool ended() const { return !owner_; }
     const endpoint_addr& address() const { return address_; } // the target's address
     uint32_t rights() const { return rights_; }
+    // True if a phone or another PBX has subscribed by a call.
+    bool is_subscription() const { return request_.local_only; }
 
     // Reports whether the target is being watched. Does nothing after the monitor's end.
     virtual void report_state(bool up) = 0;

@@ -11,7 +11,8 @@ bool is_same_presence(const fty_event_presence_notify& a, const fty_event_presen
            a.contact == b.contact;
 }
 
-// Reports only the presence that the watcher's rights allow, and only when that has changed.
+// Reports the presence when it has changed. Observers in this PBX get all of it and the rights, by
+// which they choose what to show. A phone or another PBX gets only what the rights allow.
 class pbx_presence_monitor final : public pbx_monitor {
 public:
     MEM_CLASS(pbx_presence_monitor, "pbx_presence_monitor")
@@ -34,14 +35,14 @@ private:
             info_.monitor_state(address(), up, rights());
     }
 
-    // The watcher shows what it knows when its rights change. So lost rights end before the
+    // A subscriber shows what it knows when its rights change. So lost rights end before the
     // presence is reported with the new rights, and gained ones begin after it.
     void report_rights(uint32_t before) override {
-        const uint32_t kept = before & rights();
+        const uint32_t kept = is_subscription() ? before & rights() : rights();
         if (kept != before)
             info_.presence_flags(kept);
         if (const pbx_user* user = target_user(); user && !ended())
-            report(*user, &pbx_presence_info::presence_revised);
+            report(*user);
         if (kept != rights() && !ended())
             info_.presence_flags(rights());
     }
@@ -53,10 +54,11 @@ private:
     void unwatch(pbx_user& user) override { watched_.erase(&user); }
     void unwatch_all() override { watched_.clear(); }
 
-    void report(const pbx_user& user, void (pbx_presence_info::*how)(const presence_entries&) =
-                                          &pbx_presence_info::presence_update) {
+    void report(const pbx_user& user) {
+        constexpr uint32_t all = pbx_right::online | pbx_right::activity | pbx_right::note;
         const auto known = watched_.find(&user);
-        presence_entries entries = user.presence().seen_with(rights());
+        presence_entries entries =
+            user.presence().seen_with(is_subscription() ? rights() : rights() | all);
         if (known == watched_.end() ||
             std::ranges::equal(entries, known->second.reported, is_same_presence))
             return;
@@ -64,7 +66,7 @@ private:
         if (!target_user()) // the user is a member of the watched group
             for (fty_event_presence_notify& entry : entries)
                 entry.party = {user.address().number, user.address().h323};
-        (info_.*how)(entries);
+        info_.presence_update(entries);
     }
 
     event subscribe_facility() const override { return fty_event_presence_subscribe{}; }

@@ -52,19 +52,6 @@ void pbx_websocket_subscription::presence_flags(uint32_t rights) {
 
 void pbx_websocket_subscription::presence_update(
     const std::vector<fty_event_presence_notify>& entries) {
-    keep(entries);
-    send(rights_);
-}
-
-void pbx_websocket_subscription::presence_revised(
-    const std::vector<fty_event_presence_notify>& entries) {
-    const std::optional<state> before = visible();
-    keep(entries);
-    if (visible() != before)
-        send(rights_);
-}
-
-void pbx_websocket_subscription::keep(const std::vector<fty_event_presence_notify>& entries) {
     state& now = reported_.emplace();
     if (!entries.empty()) {
         now.activity = entries.front().activity;
@@ -76,17 +63,7 @@ void pbx_websocket_subscription::keep(const std::vector<fty_event_presence_notif
         else if (str::after_prefix(entry.contact, user_presence::chats))
             now.im = entry.status;
     }
-}
-
-std::optional<pbx_websocket_subscription::state> pbx_websocket_subscription::visible() const {
-    std::optional<state> seen = reported_;
-    if (seen && !(rights_ & pbx_right::online))
-        seen->phone = seen->im = presence::closed;
-    if (seen && !(rights_ & pbx_right::activity))
-        seen->activity = presence::none;
-    if (seen && !(rights_ & pbx_right::activity && rights_ & pbx_right::note))
-        seen->note = {};
-    return seen;
+    send(rights_);
 }
 
 void pbx_websocket_subscription::send(uint32_t rights) const {

@@ -34,15 +34,11 @@ private:
         uint32_t im = presence::closed;
         uint32_t activity = presence::none;
         text note;
-        bool operator==(const state&) const = default;
     };
 
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
     void presence_flags(uint32_t rights) override;
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
-    void presence_revised(const std::vector<fty_event_presence_notify>& entries) override;
-    void keep(const std::vector<fty_event_presence_notify>& entries);
-    std::optional<state> visible() const;
     void send(uint32_t rights) const;
     void trace(const char* what) const;
 

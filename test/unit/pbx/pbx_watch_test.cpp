@@ -133,7 +133,7 @@ TEST(pbx_watching, needs_rights) {
             << watcher << " watches " << target;
 }
 
-TEST(pbx_watching, shows_presence_within_the_rights) {
+TEST(pbx_watching, reports_presence_and_the_rights_to_show_it) {
     pbx_rig rig;
     rig.add_phone("anna", "10");
     watching_app app, bobs_app;
@@ -153,10 +153,10 @@ TEST(pbx_watching, shows_presence_within_the_rights) {
                                                                .note = "back at 2"}))
                   ->cause(),
               16);
-    EXPECT_EQ(app.heard(), "");
+    EXPECT_EQ(app.heard(), "tel:open,0, | tel:open,9,back at 2 |");
     rig.user("bob").watchers().set_allow(
         "anna", false, pbx_right::online | pbx_right::activity | pbx_right::on_the_phone);
-    EXPECT_EQ(app.heard(), "tel:open,9, | rights(25)");
+    EXPECT_EQ(app.heard(), "rights(25)");
     EXPECT_EQ(bobs_app.heard(), "unallowed");
     EXPECT_TRUE(rig.user("anna").record().presence.empty());
 

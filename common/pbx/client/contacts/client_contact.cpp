@@ -105,19 +105,6 @@ void pbx_client_contact::presence_flags(uint32_t rights) {
 }
 
 void pbx_client_contact::presence_update(const std::vector<fty_event_presence_notify>& entries) {
-    keep(entries);
-    if (rights_ & (pbx_right::online | pbx_right::activity | pbx_right::note))
-        report_presence();
-}
-
-void pbx_client_contact::presence_revised(const std::vector<fty_event_presence_notify>& entries) {
-    const presence_texts before = visible();
-    keep(entries);
-    if (visible() != before)
-        report_presence();
-}
-
-void pbx_client_contact::keep(const std::vector<fty_event_presence_notify>& entries) {
     presence_ = {};
     if (!entries.empty()) {
         presence_.activity = presence_activity_name(entries.front().activity);
@@ -128,6 +115,8 @@ void pbx_client_contact::keep(const std::vector<fty_event_presence_notify>& entr
             presence_.phone_status = presence_status_name(entry.status);
         else if (entry.contact == user_presence::chats)
             presence_.im_status = presence_status_name(entry.status);
+    if (rights_ & (pbx_right::online | pbx_right::activity | pbx_right::note))
+        report_presence();
 }
 
 pbx_client_contact::presence_texts pbx_client_contact::visible() const {

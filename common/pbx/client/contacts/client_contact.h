@@ -24,16 +24,13 @@ private:
         text phone_status, im_status;
         text activity;
         text note;
-        bool operator==(const presence_texts&) const = default;
     };
 
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
     void presence_flags(uint32_t rights) override;
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
-    void presence_revised(const std::vector<fty_event_presence_notify>& entries) override;
 
     void report(const char* element) const;
-    void keep(const std::vector<fty_event_presence_notify>& entries);
     presence_texts visible() const;
     void report_presence() const;
     void start();
