@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-pbx_secrets::pbx_secrets(pbx_api& pbx, std::function<void()> changed)
+pbx_secrets::pbx_secrets(pbx_api& pbx, std::function<void(change)> changed)
     : pbx_(pbx), changed_(std::move(changed)) {
     if (!the_vars)
         return;
@@ -28,7 +28,7 @@ void pbx_secrets::on_notice() {
         return;
     read();
     if (password_)
-        changed_();
+        changed_(change::key);
 }
 
 const char* pbx_secrets::instance_name() const {
@@ -71,7 +71,7 @@ void pbx_secrets::follow(const stored_secrets& stored) {
             forget();
         }
         if (password_ != before)
-            changed_();
+            changed_(change::password);
     }
     kerberos_password_.reset();
     if (key_ && stored.kpwd)
@@ -129,7 +129,7 @@ void pbx_secrets::hold(const secret_block& password, const secret_block& key) {
     }
     pbx_.own_serial().send(pbx_.links().kerberos,
                            kerberos_event_ldap_update_key{.key = key, .present = true});
-    changed_();
+    changed_(change::key);
 }
 
 void pbx_secrets::forget() {

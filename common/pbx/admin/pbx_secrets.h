@@ -17,9 +17,10 @@ class pbx_api;
 
 class pbx_secrets {
 public:
-    // Uses only module(), own_serial() and links() of the PBX. Calls `changed` when the password
-    // changes.
-    pbx_secrets(pbx_api& pbx, std::function<void()> changed);
+    enum class change { password, key }; // the key deciphers the passwords of users
+    // Uses only module(), own_serial() and links() of the PBX. Calls `changed` when the password or
+    // the key changes.
+    pbx_secrets(pbx_api& pbx, std::function<void(change)> changed);
 
     // Context of the change notices from the variables, which the module receives.
     static constexpr context_t notices = 1000;
@@ -62,7 +63,7 @@ private:
     const char* instance_name() const;
 
     pbx_api& pbx_;
-    const std::function<void()> changed_;
+    const std::function<void(change)> changed_;
     std::optional<secret_block> key_;
     std::optional<secret_block> password_;
     std::optional<secret_block> kerberos_password_;

@@ -121,10 +121,11 @@ void pbx::apply_runtime_settings() {
     log_to(options_.log_soap() ? links_.log.get() : nullptr);
 }
 
-void pbx::password_changed() {
+void pbx::secrets_changed(pbx_secrets::change what) {
     peers_.secrets_changed();
     registrar_.verify_admin_devices();
-    registrar_.follow_all_devices(); // the PBX may only now be able to decipher their passwords
+    if (what == pbx_secrets::change::key) // devices register elsewhere with their users' passwords
+        registrar_.follow_all_devices();
 }
 
 void pbx::report_obsolete_pickup(bool configured) {

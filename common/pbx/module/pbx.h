@@ -76,14 +76,14 @@ private:
     void apply_settings(pbx_settings next);
     void apply_dynamic_options();
     void apply_runtime_settings();
-    void password_changed();
+    void secrets_changed(pbx_secrets::change what);
     void report_obsolete_pickup(bool configured);
 
     pbx_receivers receivers_;
     pbx_links links_;
     pbx_settings settings_;
     pbx_options options_{*this, [this] { apply_dynamic_options(); }};
-    pbx_secrets secrets_{*this, [this] { password_changed(); }};
+    pbx_secrets secrets_{*this, [this](pbx_secrets::change what) { secrets_changed(what); }};
     dyn_instances instances_;
     pbx_lifecycle lifecycle_{*this};
     bool pickup_alarm_ = false;

@@ -368,6 +368,9 @@ TEST(pbx_registrar, registers_elsewhere_with_the_new_password_of_a_user) {
     EXPECT_EQ(key().characters(), "");
     pbx_admin_client(other).command("<add><admin pwd='pbx-secret'/></add>");
     EXPECT_EQ(key().characters(), "new");
+    const fake_signaling* const before = &*other.stack().signalings.back();
+    pbx_admin_client(other).command("<modify><admin pwd='next'/></modify>");
+    EXPECT_EQ(&*other.stack().signalings.back(), before);
 }
 
 TEST(pbx_registrar, registers_elsewhere_from_a_standby_only_while_the_active_pbx_is_down) {
