@@ -73,14 +73,10 @@ sip_failover::place sip_failover::place_for(const sip_reg& reg) const {
     return proxies[0].addr_count() > 1 ? place{proxies[0], 1} : place{proxies[1], 0};
 }
 
-static bool is_served(const sip_reg& reg) { // also true while a response is still due
-    return reg.registered() || reg.state() == sip_reg::state_id::registering;
-}
-
 std::vector<sip_socket_addr> sip_failover::servers_in_use() const {
     std::vector<sip_socket_addr> servers;
     for (const sip_reg* reg : all())
-        if (is_served(*reg))
+        if (reg->is_served())
             servers.push_back(reg->server.configured());
     return servers;
 }
@@ -94,7 +90,7 @@ bool sip_failover::keeps_server(const sip_reg& reg) const {
         return false;
     const auto& [host, index] = place_for(reg);
     const std::optional<uint16_t> priority = host.priority_of(server);
-    return is_served(reg) && priority && priority == host.priority_of(host.get_addr(index));
+    return reg.is_served() && priority && priority == host.priority_of(host.get_addr(index));
 }
 
 // Returns an unspecified address if there is no server for this registration.

@@ -77,6 +77,8 @@ public:
     const char* state_name() const;
     bool idle() const { return state_ == state_id::idle; }
     bool registered() const { return state_ == state_id::registered; }
+    // True also while the response to a REGISTER is still due.
+    bool is_served() const { return registered() || state_ == state_id::registering; }
     sip_destination destination() const;
     const ras_event_registration_up& last_up() const { return last_up_; }
     bool nat_detected() const { return nat_detected_; }

@@ -4,6 +4,8 @@
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 // True if `passes` accepts the address of the server, or an address of the proxy or its first
@@ -25,10 +27,18 @@ static bool is_near_server(const sip_signaling& sig_app, const ip_addr& peer) {
     });
 }
 
+// A provider may take a server out of DNS and leave it running.
+static bool is_registered_at(const sip_signaling& sig_app, const ip_addr& peer) {
+    return std::ranges::any_of(sig_app.registrations.all(), [&](const sip_reg* reg) {
+        return reg->is_served() && reg->server.addr().addr == peer;
+    });
+}
+
 bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer) {
     if (sig_app.config.voip_type == sip_voip_type::gateway && !ip_addr_is_any(sig_app.config.mask))
         return is_near_server(sig_app, peer);
     return any_server_address(sig_app, [&](const ip_addr& addr) { return addr == peer; }) ||
+           is_registered_at(sig_app, peer) ||
            (sig_app.config.registers() && sig_app.provider.is_local_addr(peer) &&
             sig_app.provider.is_local_addr(sig_app.addresses.server().addr));
 }

@@ -305,6 +305,27 @@ TEST(sip_signaling, registers_at_both_servers_again_when_dns_names_both) {
     EXPECT_EQ(rig.last("REGISTER").to.addr, primary);
 }
 
+TEST(sip_signaling, takes_calls_from_a_server_that_dns_no_longer_names_while_registered_there) {
+    sip_registrant rig;
+    rig.config.addr = {};
+    rig.start();
+    resolve(rig, {dns_a{primary}, dns_a{secondary}});
+    rig.grant(3600);
+    rig.grant(120, "", secondary);
+    rig.pass(70 * ticks_per_second);
+    resolve(rig, {dns_a{primary}});
+    rig.pass(20 * ticks_per_second); // the registration is being refreshed
+    const std::string contact = rig.last("REGISTER").header("Contact");
+    for (const ip_addr& caller : {ip_addr::v4(10, 0, 0, 66), secondary}) {
+        rig.peer = {.addr = {caller, 5060},
+                    .call_id = lib_string("%a", caller),
+                    .target = std::string(sip_get_uri(contact))};
+        rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer()}),
+                    rig.line->port()->local_port());
+        EXPECT_EQ(rig.listener.received(), caller == secondary ? "SIG_SETUP" : "");
+    }
+}
+
 TEST(sip_signaling, keeps_its_choice_among_equal_servers) {
     // Listed in the order in which DNS returns their addresses.
     const std::pair<const char*, ip_addr> servers[] = {{"reserve.example.com", secondary},
