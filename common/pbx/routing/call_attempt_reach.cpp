@@ -188,7 +188,8 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, rout
 std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_kind kind,
                                                       const routed_setup& routed, branch on) {
     const bool follows = on == branch::main || (on == branch::fork && kind == diversion_kind::cfu);
-    if (!follows || !routed.may_be_diverted())
+    if (!follows || !routed.may_be_diverted() ||
+        (kind != diversion_kind::cfu && routed.has_gone_in_circles()))
         return std::nullopt;
     const std::optional<sig_party> target =
         find_diversion(user, kind, caller(), routed.last_diverter);

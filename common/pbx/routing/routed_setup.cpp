@@ -117,6 +117,12 @@ bool routed_setup::may_be_diverted() const {
     return is_ordinary() && !find_facility<fty_event_diversion_override>(facilities);
 }
 
+bool routed_setup::has_gone_in_circles() const {
+    constexpr uint32_t most_diversions = 15; // H.450.3 has 4 bits for their number
+    const auto* last = find_facility<fty_event_diverting_leg2>(facilities);
+    return last && last->counter >= most_diversions;
+}
+
 // ---- Placing
 
 leg_target leg_target::of(const pbx_registration& registration) {

@@ -250,6 +250,17 @@ TEST(pbx_trunk, diverts_once_for_each_reason) {
     EXPECT_EQ(rig.anna.call()->last<fty_event_diverting_leg2>().counter, 1);
 }
 
+TEST(pbx_trunk, diverts_a_call_if_colleagues_who_forward_to_each_other_are_busy) {
+    trunk_office rig("", "<busy e164='30'/>");
+    rig.put_user("anna", "10", {"<cd type='cfb'><ep e164='20'/></cd>"});
+    rig.put_user("bob", "20", {"<cd type='cfb'><ep e164='10'/></cd>"});
+    rig.call_in("10");
+    for (int calls = 0; calls < 8; ++calls)
+        for (const pbx_phone& phone : {rig.anna, rig.bob})
+            phone.call()->hang_up(cause_user_busy);
+    EXPECT_TRUE(rig.carol.call());
+}
+
 // Users divert their calls over the line, until a circle has used up the hops. A diversion by the
 // trunk would only begin the next round.
 TEST(pbx_trunk, diverts_no_call_that_has_gone_in_circles) {
