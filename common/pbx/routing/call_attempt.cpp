@@ -71,7 +71,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     auto former_target =
         std::tuple(std::exchange(called_, {}), std::exchange(picked_from_, {}),
                    std::exchange(delayed_forks_, {}), std::exchange(found_busy_, {}),
-                   std::exchange(asked_network_, {}));
+                   std::exchange(user_refuses_, {}), std::exchange(asked_network_, {}));
 
     placing_ = placing::under_way;
     route_result result = place();
@@ -85,8 +85,8 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
     if (result && has_lost_a_leg && reaches_nobody_new())
         result = route_result::refused(cause_normal_unspecified);
     if (!result) {
-        std::tie(called_, picked_from_, delayed_forks_, found_busy_, asked_network_) =
-            std::move(former_target);
+        std::tie(called_, picked_from_, delayed_forks_, found_busy_, user_refuses_,
+                 asked_network_) = std::move(former_target);
         if (!before.empty())
             release_if_alone(caller(), result.cause); // the former phones have stopped ringing
         return result;
@@ -325,7 +325,8 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
         users_phone && cause.is(cause_user_busy) && user->settings().is_busy_with_any_phone();
 
     // If a fork leads to a colleague who is busy or declines, others may still take the call.
-    if (!users_phone || !(declined || cause.is(cause_user_busy)))
+    user_refuses_ |= users_phone && (declined || cause.is(cause_user_busy));
+    if (!user_refuses_)
         ring_remaining_forks();
     // An object to which a fork leads may have begun another attempt, and that may have failed.
     const bool is_over = !leg() && !of(caller());
@@ -335,7 +336,7 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
         return true;
     if (found_busy_ && !cause.is(cause_user_busy)) // a phone's own "user busy" keeps its location
         cause = cause_ie::of(cause_user_busy);
-    if (user && divert_after_failure(*user, cause, declined))
+    if (user && divert_after_failure(*user, cause, declined || user_refuses_))
         return true;
     stop_ringing();
     return false;

@@ -150,8 +150,9 @@ private:
     bool may_ask_network_ = true; // to divert the call
     std::optional<requested_diversion> asked_network_;
     placing placing_ = placing::no;
-    bool found_busy_ = false;
-    uint32_t named_leg_ = 0; // the id of the called leg whose party the caller's phone names
+    bool found_busy_ = false;   // a phone or fork was busy, so the caller hears that
+    bool user_refuses_ = false; // the called user was busy or declined, so no fork rings early
+    uint32_t named_leg_ = 0;    // the id of the called leg whose party the caller's phone names
     endpoint_addr named_party_;
     std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
     pbx_timer incomplete_timer_; // limits the wait for digits, or for the network to divert

@@ -345,12 +345,18 @@ TEST(pbx_fork, a_call_that_colleagues_refuse_rings_at_others_and_then_follows_th
         EXPECT_TRUE(dora.call()) << static_cast<int>(refusal);
     }
 
-    office rig;
-    rig.put_user("bob", "20", {"<fork e164='30' delay='5'/>"});
-    const fake_call_ptr out = rig.anna.dial("20");
-    rig.bob.call()->hang_up(cause_user_busy);
-    EXPECT_FALSE(rig.carol.call()) << "Bob himself is busy";
-    EXPECT_EQ(out->cause(), cause_user_busy);
+    for (const uint8_t refusal : {cause_user_busy, cause_call_rejected}) {
+        office rig;
+        const pbx_phone second = rig.register_phone("bob"), dora = rig.add_phone("dora", "40");
+        rig.put_user("bob", "20", {"<fork e164='30' delay='5'/>", rule("cfb", "40")});
+        rig.anna.dial("20");
+        const fake_call_ptr first = rig.bob.call();
+        first->alert();
+        first->hang_up(refusal);
+        second.call()->hang_up(cause_destination_out_of_order);
+        EXPECT_FALSE(rig.carol.call()) << "Bob himself has refused";
+        EXPECT_TRUE(dora.call()) << static_cast<int>(refusal);
+    }
 }
 
 TEST(pbx_fork, one_busy_phone_can_make_its_user_busy) {
