@@ -321,6 +321,13 @@ TEST(dect_features, show_waiting_messages) {
         tell_anna(fty_event_mwi_deactivate{});
         EXPECT_EQ(shown().num, 0);
 
+        tell_anna(fty_event_mwi_activate{.number = 1});
+        EXPECT_EQ(shown().num, 1);
+        rig.kitchen.send_from_air(sig_event_dect_mwi_ack{shown().ref, shown().seq});
+        EXPECT_EQ(rig.dial_code("#11*#"), 5);
+        run_for(500);
+        EXPECT_EQ(shown().num, 0) << "the next user of the handset has no messages";
+
         // The master asks the mailbox for waiting messages when a handset registers.
         rig.put_handset("dora", "40", doras_handset);
         rig.kitchen.subscribe(doras_handset);

@@ -122,6 +122,10 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
         if (changes & fc && waiting && waiting->sequence != handset.shown_mwi()) {
             handset.mwi_shown(waiting->shown);
             parts_.waiting.notify(handset);
+        } else if (changes & fc && !waiting && handset.shown_mwi()) {
+            // The user has logged out. The handset must not show these messages to the next one.
+            send_to_air(sig_event_dect_mwi{.ref = handset.reference, .ack = handset.shown_mwi()});
+            handset.mwi_shown(0);
         }
         if (changes & master_id)
             send_location(location_step::complete, handset);
