@@ -4,6 +4,7 @@
 
 #include "common/lib/str.h"
 #include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/registrar/user_signaling.h"
@@ -155,7 +156,20 @@ void registrar::verify(const pbx_registration& registration, bool unregister) co
             .unregister = unregister && !ip_addr_is_any(endpoint.addr)});
 }
 
+// Stacks renew a registration without asking the PBX, so these endpoints would stay for good.
+void registrar::verify_excluded() const {
+    const access_lists& access = pbx_.store().admin().access;
+    for (const auto& [reference, registration] : by_reference_) {
+        const registered_endpoint& endpoint = registration->endpoint();
+        if (!ip_addr_is_any(endpoint.addr) &&
+            !access.admits(endpoint.addr, endpoint.authenticated))
+            verify(*registration);
+    }
+}
+
 void registrar::verify(const pbx_user& user) {
+    if (user.cn() == admin_cn)
+        return verify_excluded();
     for (const pbx_registration* registration : user.registrations().all())
         verify(*registration);
     if (unknown_by_name_.empty())

@@ -42,7 +42,8 @@ public:
     void remove(pbx_registration& registration); // doesn't notify the endpoint's protocol stack
 
     // After a change of the user: the user's endpoints must register again, and so must unknown
-    // endpoints that use the name of one of the user's devices.
+    // endpoints that use the name of one of the user's devices. After a change of _ADMIN_, which
+    // has the access lists, those that the lists no longer admit must.
     void verify(const pbx_user& user);
     void verify_unknown_regs();
     void verify_admin_devices(); // verifies the devices that use the PBX's own password
@@ -64,6 +65,7 @@ private:
                pbx_registration* known, bool authenticated);
     void refresh(pbx_registration& registration, pbx_user& user, registered_endpoint endpoint);
     void verify(const pbx_registration& registration, bool unregister = false) const;
+    void verify_excluded() const;
     void register_device(pbx_user& user, const device_record& device);
     // The key with which the user's devices register at another system.
     octets key_for(const pbx_user& user, const voip_interface& interface) const;

@@ -116,7 +116,6 @@ TEST(pbx_registrar, decides_who_may_register) {
               (std::vector{alias_entry::of_name(u"anna"), {alias_type::e164, "20"}}));
 }
 
-// New lists hold from a phone's next registration on.
 TEST(pbx_registrar, obeys_the_access_lists) {
     registrar_rig rig;
     rig.add_phone("anna", "10");
@@ -125,7 +124,7 @@ TEST(pbx_registrar, obeys_the_access_lists) {
         "_ADMIN_",
         {{"pbx", "<access><net addr='192.0.2.0' mask='255.255.255.0'/></access>"},
          {"pbx", "<access-pwd><net addr='198.51.100.0' mask='255.255.255.0'/></access-pwd>"}});
-    EXPECT_EQ(rig.gatekeeper().received(), "");
+    EXPECT_EQ(rig.gatekeeper().received(), ""); // the lists admit Anna's phone
     EXPECT_EQ(rig.admit("anna", false), "anna/anna");
     EXPECT_EQ(rig.admit("anna", false, ip_addr::v4(198, 51, 100, 1)), "-");
     EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(198, 51, 100, 1)), "anna/anna");

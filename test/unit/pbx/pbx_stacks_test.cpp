@@ -95,6 +95,22 @@ TEST_F(pbx_stacks, a_new_password_unregisters_phones_with_the_old_one) {
     EXPECT_EQ(phones_of_anna(), 1u);
 }
 
+TEST_F(pbx_stacks, new_access_networks_unregister_only_the_phones_outside) {
+    put_anna("add", "");
+    a.add_line(account(a.provider(), "anna", ""));
+    h323_line sip_phone(provider_in(*sip_of_phones),
+                        account(provider_in(*sip_of_phones), "anna", ""));
+    sip_phone.listen();
+    for (const auto& [network, phones] : {std::pair("192.0.2.0", 2u), {"198.51.100.0", 0u}}) {
+        admin.command("<del><access/></del>");
+        run_for(3 * ticks_per_second);
+        admin.command(lib_string(
+            "<add><access><net addr='%s' mask='255.255.255.0'/></access></add>", network));
+        run_for(ticks_per_second);
+        EXPECT_EQ(phones_of_anna(), phones) << network;
+    }
+}
+
 // The phone then subscribes again, perhaps at another PBX.
 TEST_F(pbx_stacks, an_unregistered_phone_is_notified_that_its_lamps_have_gone_dark) {
     add_phone("bob", "20");
