@@ -175,9 +175,13 @@ void sip_failover::calls_changed() {
 void sip_failover::request_unanswered(sip_method method) {
     sig_app_.note("sip_signaling::signaling_timeout(%s.%u) method=%s reg_up=%u", sig_app_.name(),
                   sig_app_.level(), sip_method_name(method), up_);
-    if (method == sip_method::invite && up_)
-        sig_app_.send(*active_, ras_event_registration_down{
-                                    .reason = static_cast<uint16_t>(sip_down_reason::timeout)});
+    if (method != sip_method::invite || !up_)
+        return;
+    sig_app_.send(*active_, ras_event_registration_down{
+                                .reason = static_cast<uint16_t>(sip_down_reason::timeout)});
+    // If the server is down, calls would fail until the next REGISTER, which may be an hour away.
+    if (active_ == primary_.get() && secondary_->registered())
+        primary_->refresh_now();
 }
 
 void sip_failover::connection_lost(tsip_conn_ref connection) {

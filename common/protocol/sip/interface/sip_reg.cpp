@@ -140,6 +140,11 @@ void sip_reg::fail(state_id next) {
         turn_to_next_server();
 }
 
+void sip_reg::refresh_now() {
+    if (registered())
+        timer_.start(1);
+}
+
 void sip_reg::serial_event(serial*, event& e) {
     note("sip_reg::serial_event(%s.%u) event.type=0x%X ...", name(), level(), e.number());
 }

@@ -68,6 +68,7 @@ public:
     void initialize(sip_transport& on, sip_reg_config config);
     void cancel();
     void probe_first(); // registers only after the server has answered a probe
+    void refresh_now(); // does nothing unless the state is Registered
     void connection_lost(tsip_conn_ref lost);
     void set_ttl(uint32_t seconds) { config_.ttl = seconds; }
     void set_user_agent(const text& product) { config_.user_agent = product; }

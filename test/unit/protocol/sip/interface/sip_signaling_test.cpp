@@ -56,6 +56,29 @@ TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
 
+TEST(sip_signaling, an_unanswered_call_finds_out_whether_the_primary_is_down) {
+    sip_registrant rig;
+    start_with_both(rig);
+    rig.wait_for_message();
+    rig.grant(3600);
+    app_call& running = rig.connect_outgoing();
+    const auto call_in_vain = [&] {
+        rig.dial();
+        rig.pass(6 * ticks_per_second);
+        EXPECT_EQ(rig.calls.back().received_until_release(), "SIG_SETUP_ACK SIG_REL");
+    };
+    call_in_vain();
+    rig.grant(3600);
+    EXPECT_EQ(rig.registration_news(), "");
+    call_in_vain();
+    rig.pass(40 * ticks_per_second);
+    EXPECT_EQ(rig.registration_news(), "down 0x1, up 10.0.0.8");
+    rig.dial();
+    EXPECT_EQ(rig.last("INVITE").to.addr, secondary);
+    rig.pass(60 * ticks_per_second);
+    EXPECT_EQ(running.received(), "");
+}
+
 TEST(sip_signaling, after_an_outage_the_server_is_asked_for_its_call) {
     sip_registrant rig;
     rig.start_registered();
