@@ -197,6 +197,8 @@ void dectmaster::update_gatekeeper(bool pari_changed) {
     if (pari_changed) {
         gatekeeper_.verify_all();
         mobility_.send_options();
+    } else if (options_.nopwd.changed() && !options_.nopwd) {
+        gatekeeper_.require_password();
     }
 }
 

@@ -27,9 +27,9 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
     }
 }
 
-// Whether radios need a password, or the line for emergencies, is checked when they register.
-TEST(master_update, registered_radios_stay_when_admission_becomes_stricter) {
-    dect_master_rig rig("/mode ACTIVE /nopwd");
+// Whether the line for emergencies is up is checked only when a radio registers.
+TEST(master_update, registered_radios_stay_when_that_line_becomes_necessary) {
+    dect_master_rig rig("/mode ACTIVE");
     event_recorder<>& radios = rig.radios().gatekeeper_of(rig.users().system_name());
     std::ignore = radios.received();
     EXPECT_TRUE(rig.update("/mode ACTIVE /verify-pbx-conn"));
