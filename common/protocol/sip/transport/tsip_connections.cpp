@@ -223,9 +223,11 @@ tsip_conn& tsip_connections::connection_for(const SIPMessage& message, const sip
     const bool request = message.is_request();
     tsip_conn* found = find_to(request ? outgoing : incoming, to, 0);
     // A connection opened by the other side can only be used if a certificate shows that it leads
-    // to the same peer.
+    // to the same peer, or if there can be no second one between the same ports.
     if (!found && transport_.protocol() == sip_protocol::tls)
         found = find_to(request ? incoming : outgoing, to, to.alt_port);
+    else if (!found && stack_.transport_settings().share_local_port)
+        found = find_to(request ? incoming : outgoing, to, 0);
     if (found)
         return *found;
 

@@ -215,6 +215,15 @@ TEST(sip_connection,
     }
 }
 
+// There can be no second connection between the same two ports.
+TEST(sip_connection, opened_by_the_peer_carries_requests_if_both_share_their_ports) {
+    sip_wire wire(sip_protocol::tcp);
+    wire.settings.share_local_port = true;
+    fake_socket* const accepted = wire.net.connect(far_end);
+    asker(wire).ask();
+    EXPECT_EQ(sockets_used(wire).at(0), accepted);
+}
+
 TEST(sip_connection, opened_by_us_is_closed_when_idle) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
