@@ -374,9 +374,10 @@ static bool is_idle_connection(const tsip_conn& connection) {
 // NAT could not be reached over a new connection.
 static std::set<tsip_conn_ref> awaiting_answers(const sip_transaction_table& transactions) {
     std::set<tsip_conn_ref> connections;
-    for (const sip_transaction& each : transactions.clients())
-        if (!each.is_final())
-            connections.insert(each.connection());
+    for (const auto* side : {&transactions.clients(), &transactions.servers()})
+        for (const sip_transaction& each : *side)
+            if (!each.is_final())
+                connections.insert(each.connection());
     return connections;
 }
 

@@ -304,6 +304,22 @@ TEST(sip_connection, stays_while_a_phone_rings) {
     EXPECT_TRUE(opened);
 }
 
+TEST(sip_connection, opened_by_us_stays_while_the_peers_call_rings_here) {
+    sip_wire wire(sip_protocol::tcp);
+    asker user(wire);
+    wire.set_uptime(100);
+    const serial_ptr<fake_socket> opened = opened_by(user, wire);
+    opened->receive(options_request);
+    wire.set_uptime(1000);
+    wire.pass(250);
+    ASSERT_TRUE(opened);
+    user.open->xmit_response(200);
+    EXPECT_EQ(sockets_used(wire).at(0), opened);
+    wire.set_uptime(2000);
+    wire.pass(250);
+    EXPECT_FALSE(opened);
+}
+
 TEST(sip_connection, a_permanent_one_is_reopened_until_it_is_released) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
