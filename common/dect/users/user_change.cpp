@@ -16,8 +16,6 @@ std::string number_in_directory(const party_number& number) {
 
 namespace {
 
-constexpr char no_rights[] = "none";
-
 // ---- Existing values of an entry
 
 struct kept_values {
@@ -82,7 +80,7 @@ struct entry_change {
     void drop_unchanged_fields(const kept_values& before);
 };
 
-std::optional<attribute_edits> settings_edits(const submitted_user& wanted,
+std::optional<attribute_edits> settings_edits(const submitted_user& wanted, bool is_new,
                                               const credentials& secrets) {
     if (!wanted.password && !wanted.admin && !wanted.critical)
         return std::nullopt;
@@ -90,9 +88,11 @@ std::optional<attribute_edits> settings_edits(const submitted_user& wanted,
     if (wanted.password && (wanted.password->empty() || secrets.has_key()))
         edits.emplace_back(
             "pwd", wanted.password->empty() ? text() : text(secrets.encipher(*wanted.password)));
-    if (wanted.admin)
-        edits.emplace_back("admin",
-                           wanted.admin == no_rights ? text() : text::unless_empty(*wanted.admin));
+    if (wanted.admin) {
+        // Only the settings of a new user name the rights "none".
+        const bool removed = wanted.admin == "none" && !is_new;
+        edits.emplace_back("admin", removed ? text() : text::unless_empty(*wanted.admin));
+    }
     if (wanted.critical)
         edits.emplace_back("critical", text::unless_empty(*wanted.critical));
     return edits;
@@ -118,16 +118,11 @@ ldap_mods entry_change::in(kept_values kept) const {
     put_field("auth", wanted.auth, kept.auth);
     if (settings) {
         std::string stored;
-        attribute_edits edits = *settings;
         if (const auto found = find_user_value(kept.pbx); found != kept.pbx.end()) {
             stored = *found;
             kept.pbx.erase(found);
-        } else if (wanted.admin == no_rights) {
-            for (auto& [name, value] : edits)
-                if (name == std::string_view("admin"))
-                    value = no_rights; // only a new element names them
         }
-        put("pbx", edit_element(stored, "user", edits));
+        put("pbx", edit_element(stored, "user", *settings));
     }
     for (const std::string& value : kept.pbx)
         put("pbx", value);
@@ -197,7 +192,7 @@ ldap_event_tarv_add_replace change_of_entry(const users_context& database,
     const std::string system(database.system_name.value());
     entry_change change{
         .wanted = wanted,
-        .settings = settings_edits(wanted, database.secrets),
+        .settings = settings_edits(wanted, !user, database.secrets),
         .guid = user && wanted.guid ? std::string(byte_view(user->guid).characters()) : ""};
     const kept_values kept = user ? kept_values::of(*user, system) : kept_values();
     ldap_mods mods = change.in(kept);
