@@ -156,6 +156,7 @@ bool dectmaster::restart_is_needed() const {
                        o.alt_proxy3, o.prot, o.stun_server, o.sip_hold, o.direct_sig,
                        o.hold_before_xfer, o.auth_name, o.sip_kpml, o.inband_dtmf,
                        o.redir_with_gk_id, o.pbx, o.sip_aor_as_id) ||
+           (o.nopwd.changed() && !o.nopwd) || // radios stay registered without the password
            (o.pri_ip.changed() && (primary_.exists() || mirror_.exists()));
 }
 
@@ -197,8 +198,6 @@ void dectmaster::update_gatekeeper(bool pari_changed) {
     if (pari_changed) {
         gatekeeper_.verify_all();
         mobility_.send_options();
-    } else if (options_.nopwd.changed() && !options_.nopwd) {
-        gatekeeper_.require_password();
     }
 }
 

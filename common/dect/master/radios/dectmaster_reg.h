@@ -48,7 +48,6 @@ public:
         ip_addr addr;
         uint16_t port = 0;
         text version;
-        bool authenticated = false;
     };
     void begin_registration(context_t handle, signaling* stack, registration from);
     void end_registration();

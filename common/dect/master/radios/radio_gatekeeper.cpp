@@ -78,18 +78,6 @@ void radio_gatekeeper::verify(const dectmaster_reg& radio) {
                                                         .poll_now = true});
 }
 
-void radio_gatekeeper::require_password() {
-    const auto check = [this](const dectmaster_reg& device) {
-        const dectmaster_reg::registration& from = device.last_registration();
-        if (!from.authenticated && !master_.is_own_device(from.addr))
-            verify(device);
-    };
-    for (const dectmaster_reg* radio : master_.radios.registered())
-        check(*radio);
-    for (const auto& standby : master_.standbys.all())
-        check(*standby);
-}
-
 // ---- Discovery
 
 void radio_gatekeeper::gatekeeper_event(event& e) {
@@ -119,10 +107,7 @@ static std::optional<alias_entry> second_alias(const ras_event_registration& e) 
 }
 
 static dectmaster_reg::registration registration_in(const ras_event_registration& e) {
-    return {.addr = e.addr,
-            .port = e.port,
-            .version = text_in(e.version),
-            .authenticated = e.authenticated != 0};
+    return {.addr = e.addr, .port = e.port, .version = text_in(e.version)};
 }
 
 static std::string text_of(const alias_entry& alias) {
@@ -224,7 +209,7 @@ void radio_gatekeeper::remove_unconfigured(const std::string& name) {
     dectmaster_reg* const waiting = master_.radios.find(name);
     if (!waiting || waiting->kind() != radio_kind::unconfigured)
         return;
-    const auto& [addr, port, version, authenticated] = waiting->last_registration();
+    const auto& [addr, port, version] = waiting->last_registration();
     if (!ip_addr_is_any(addr))
         master_.self.send(unconfigured_, ras_event_registration_verify{
                                              .addr = addr, .port = port, .unregister = true});

@@ -27,9 +27,6 @@ public:
     signaling* stack() const { return signaling_; } // null until the gatekeeper is created
     void verify_all();                              // makes all radios register again
     void verify(const dectmaster_reg& radio);       // does nothing if the radio isn't registered
-    // Unregisters the radios and standby masters that only /nopwd has admitted. They would keep
-    // their registration for good, and go on receiving the keys of handsets.
-    void require_password();
 
     void gatekeeper_event(event& e);
     void unconfigured_event(event& e);

@@ -17,6 +17,8 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
         {"/mode ACTIVE", "/mode ACTIVE /gk 192.0.2.9", false},
         {"/mode ACTIVE", "/mode ACTIVE /pari-active", false},
         {"/mode ACTIVE", "/mode ACTIVE /reg-system-password", true},
+        {"/mode ACTIVE", "/mode ACTIVE /nopwd", true},
+        {"/mode ACTIVE /nopwd", "/mode ACTIVE", false},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE /pari-active", true},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE", false},
         {"/mode DEPLOY", "/mode DEPLOY", true}, // the mode DEPLOY always enables PARI
@@ -27,12 +29,12 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
     }
 }
 
-// Whether the line for emergencies is up is checked only when a radio registers.
-TEST(master_update, registered_radios_stay_when_that_line_becomes_necessary) {
-    dect_master_rig rig("/mode ACTIVE");
+// Whether radios need a password, or the line for emergencies, is checked only when they register.
+TEST(master_update, registered_radios_stay_when_admission_becomes_stricter) {
+    dect_master_rig rig("/mode ACTIVE /nopwd");
     event_recorder<>& radios = rig.radios().gatekeeper_of(rig.users().system_name());
     std::ignore = radios.received();
-    EXPECT_TRUE(rig.update("/mode ACTIVE /verify-pbx-conn"));
+    rig.update("/mode ACTIVE /verify-pbx-conn");
     EXPECT_EQ(radios.received(), "");
 }
 

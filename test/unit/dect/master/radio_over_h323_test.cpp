@@ -54,19 +54,6 @@ TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
     radio.close();
 }
 
-TEST(radio_over_h323, radios_without_the_password_leave_when_they_need_it_again) {
-    for (const char* password : {"system secret", ""}) {
-        dect_network rig("/mode ACTIVE /nopwd");
-        h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
-        h323_line& radio = rig.add_client(lobby, "DECT", password);
-        EXPECT_EQ(radio.received().substr(0, 19), "RAS_REGISTRATION_UP");
-        rig.update("/mode ACTIVE");
-        run_for(ticks_per_second);
-        EXPECT_EQ(radio.received(), *password ? "" : "RAS_REGISTRATION_DOWN");
-        radio.close();
-    }
-}
-
 TEST(radio_over_h323, an_unconfigured_device_gets_its_configuration_and_nothing_else) {
     dect_network rig;
     h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
