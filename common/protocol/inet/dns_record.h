@@ -92,9 +92,6 @@ using dns_data =
 // ---- Building
 
 constexpr uint32_t dns_ttl_forever = 0xffffffff; // time to live of static records
-// Counts the changes of static records in all resolvers. Answers from these records are outdated
-// after the next change.
-inline constinit uint32_t dns_static_revision = 0;
 
 packet dns_rr_make(std::string_view owner, uint32_t ttl, const dns_data& data);
 packet dns_rr_make(std::string_view owner, uint32_t ttl, dns_type type, byte_view data);

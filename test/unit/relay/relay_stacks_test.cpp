@@ -158,24 +158,6 @@ TEST(relay_stacks, a_trunk_whose_proxy_is_taken_away_registers_at_its_server) {
     EXPECT_TRUE(str::contains(sent[0].data.str(), "Expires: 120\r\n"));
 }
 
-TEST(relay_stacks, a_trunk_follows_a_changed_static_dns_record) {
-    gateway_rig rig;
-    const auto set_record = [&](const char* addr) {
-        const char* line[] = {"GATEWAY_DNS", "0",       "GATEWAY_NET", "/a-name",
-                              "a.example",   "/a-addr", addr};
-        module::find("dns")->update(line, *rig.own.resolver);
-    };
-    memory_peer server(rig.net.add_host("SERVER", ip_addr::v4(192, 0, 2, 9)));
-    server.bind_datagrams(5060);
-    set_record("192.0.2.8");
-    rig.start({"gateway GW1 - /prot SIP /type gk-ep /gk-id b.example /proxy a.example:5060 /alias "
-               "20"});
-    EXPECT_TRUE(server.take_datagrams().empty());
-    set_record("192.0.2.9");
-    run_for(60 * ticks_per_second);
-    EXPECT_FALSE(server.take_datagrams().empty());
-}
-
 TEST(relay_stacks, a_trunk_that_gets_a_stun_server_registers_with_its_public_address) {
     using namespace std::string_literals;
     gateway_rig rig;

@@ -26,13 +26,8 @@ public:
 
     void configure(arguments start_line) {
         cache_->remove_static();
-        std::string records;
-        for (packet& record : dns_static_records(start_line)) {
-            records += record.str();
+        for (packet& record : dns_static_records(start_line))
             cache_->add(std::move(record));
-        }
-        if (records != std::exchange(static_records_, records))
-            ++dns_static_revision;
         trace = trace || str::args_value(start_line, "/trace");
         cache_->trace = trace;
         if (!trace)
@@ -89,7 +84,6 @@ private:
     }
 
     dns_resolver resolver_;
-    std::string static_records_;
     const std::unique_ptr<dns_db> cache_ = std::make_unique<dns_db>(*this);
     dns_commands commands_{*this, *cache_};
 };

@@ -132,8 +132,6 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
     for (const sip_srv_target& target : found)
         add_addr({target.addr, target.port ? target.port : default_port}, target.priority);
     refresh_ = refresh::at_deadline;
-    if (ttl == dns_ttl_forever)
-        static_revision_ = dns_static_revision;
     // Waits one second more, because the uptime has no fractions of a second.
     deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1;
     lookup_failed = found.empty();
@@ -162,16 +160,12 @@ bool sip_host::has_dns_name() const {
 }
 
 bool sip_host::lookup_due() const {
-    if (!has_dns_name())
-        return false;
-    const bool outdated = static_revision_ && static_revision_ != dns_static_revision;
-    return refresh_ == refresh::due ||
-           (refresh_ == refresh::at_deadline && (outdated || deadline_ <= kernel::get_uptime()));
+    return has_dns_name() && (refresh_ == refresh::due || (refresh_ == refresh::at_deadline &&
+                                                           deadline_ <= kernel::get_uptime()));
 }
 
 void sip_host::begin_lookup() {
     outdated_ = true;
-    static_revision_.reset();
     refresh_ = refresh::under_way;
 }
 

@@ -74,8 +74,6 @@ private:
     bool outdated_ = false;            // true if the addresses are from an earlier lookup
     refresh refresh_ = refresh::never;
     uint32_t deadline_ = 0; // uptime in seconds at which the next lookup is due
-    // If static records have answered: the revision after which the next lookup is due, too.
-    std::optional<uint32_t> static_revision_;
 };
 
 // The results of the last lookups, at most forty for the whole process. Host names are compared
