@@ -224,6 +224,7 @@ TEST_F(admin_editors, create_objects) {
     EXPECT_EQ(user("twin").record().settings.busy_out, 0u);
     EXPECT_EQ(submit("submit-object /cn J%FCrgen /dn Gr%F6%DFe"), form_done); // in Latin-1
     EXPECT_EQ(user("J\u00fcrgen").record().dn, "Gr\u00f6\u00dfe");
+    EXPECT_TRUE(str::contains(submit("show /user-cn J%FCrgen"), "Gr\u00f6\u00dfe"));
 
     // With the number "?200" the form only asks for a free number, and creates nothing.
     const std::string page = submit("submit-object /cn new /e164 ?200");
