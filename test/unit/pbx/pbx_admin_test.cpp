@@ -218,6 +218,14 @@ TEST_F(pbx_administration, writes_the_rules_of_a_filter_in_the_order_in_which_th
     EXPECT_EQ(next.filters, pbx().filters().records());
 }
 
+TEST_F(pbx_administration, stores_a_rule_twice_if_a_program_adds_it_twice) {
+    set_password();
+    for (int i = 0; i < 2; ++i)
+        admin.command("<add><filter name='g'><dest e164='0' next='nok'/></filter></add>");
+    EXPECT_EQ(shown("<filter name='g'/>"), "<filter name='g'><dest e164='0' next='nok'/>"
+                                           "<dest e164='0' next='nok'/></filter>\r\n");
+}
+
 TEST_F(pbx_administration, writes_a_filter_with_the_new_ones_to_which_it_leads) {
     set_password();
     admin.command("<add><filter name='f'><dest e164='0' next='g'/></filter></add>");
