@@ -97,8 +97,8 @@ user_record user_record::read(const ldap_entry& entry) {
         else if (!std::exchange(has_settings, true))
             read_record(xml.root(), record);
     }
-    // write() marks every object without devices. One without a name gets a device with its first
-    // name.
+    // write() marks each object without devices. If it has no name either, the mark doesn't count:
+    // a name that it gets later is a device.
     if (record.h323.empty() && record.hw_id.empty())
         record.no_dev = false;
     record.unlist_derived_devices();
