@@ -6,7 +6,6 @@
 
 #include "common/pbx/pbx_observers.h"
 
-#include <optional>
 #include <string>
 
 namespace tarv_os {
