@@ -268,15 +268,14 @@ sip_client* sip_port::find_client_by_alias(const sip_new_request& request) const
 
 sip_signaling* sip_port::find_sig_app(const sip_socket_addr& source, str::view request_uri,
                                       sip_method method) {
-    sip_signaling* enum_gateway = nullptr; // it accepts everything, so it gets only what is left
-    for (sip_signaling& each : interfaces) {
-        if (!sip_accepts_request(each, source.addr, request_uri, method))
-            continue;
-        if (each.config.voip_type != sip_voip_type::enum_gateway)
-            return &each;
-        enum_gateway = enum_gateway ? enum_gateway : &each;
-    }
-    return enum_gateway;
+    // An ENUM interface accepts everything, so it is asked last. Otherwise it would take the calls
+    // of each line whose settings change, because such a line moves to the end of the list.
+    for (const bool by_enum : {false, true})
+        for (sip_signaling& each : interfaces)
+            if ((each.config.voip_type == sip_voip_type::enum_gateway) == by_enum &&
+                sip_accepts_request(each, source.addr, request_uri, method))
+                return &each;
+    return nullptr;
 }
 
 bool sip_port::find_active_sig_app() const {
