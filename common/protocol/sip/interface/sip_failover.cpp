@@ -35,6 +35,10 @@ sip_reg* sip_failover::own_reg(const serial* candidate) const {
     return nullptr;
 }
 
+sip_reg& sip_failover::other_than(const sip_reg& reg) const {
+    return &reg == primary_.get() ? *secondary_ : *primary_;
+}
+
 bool sip_failover::idle() const {
     return std::ranges::all_of(all(), &sip_reg::idle);
 }
@@ -97,7 +101,7 @@ bool sip_failover::keeps_server(const sip_reg& reg) const {
 sip_socket_addr sip_failover::server_for(const sip_reg& reg) const {
     if (keeps_server(reg))
         return reg.server.configured();
-    const sip_reg& other = &reg == primary_.get() ? *secondary_ : *primary_;
+    const sip_reg& other = other_than(reg);
     const auto& [host, index] = place_for(reg);
     const bool taken = keeps_server(other) && host.get_addr(index) == other.server.configured();
     return host.get_addr(taken ? 1 - index : index);
@@ -198,10 +202,9 @@ void sip_failover::on_up(ras_event_registration_up& up, const serial* sender) {
     if (!reg || !reg->registered())
         return;
     if (reg->take_silence()) {
-        // The other server may still be silent, which would now end its calls.
-        const ip_addr &here = reg->server.addr().addr,
-                      &there = (reg == primary_.get() ? secondary_ : primary_)->server.addr().addr;
-        sig_app_.calls.verify_sessions(there == here ? ip_addr() : there);
+        // A server that is still silent would end its calls by not answering.
+        const sip_reg& other = other_than(*reg);
+        sig_app_.calls.verify_sessions(other.registered() ? ip_addr() : other.server.addr().addr);
     }
     if (up_ && reg == active_) {
         use_addresses(*reg);
@@ -255,7 +258,7 @@ void sip_failover::pass_down(ras_event_registration_down& down) {
 }
 
 void sip_failover::fail_over(const sip_reg& failed) {
-    sip_reg& other = &failed == primary_.get() ? *secondary_ : *primary_;
+    sip_reg& other = other_than(failed);
     if (&failed == current() && other.registered())
         activate(other);
 

@@ -53,6 +53,7 @@ private:
     };
 
     sip_reg* own_reg(const serial* candidate) const;
+    sip_reg& other_than(const sip_reg& reg) const;
     place place_for(const sip_reg& reg) const;
     bool keeps_server(const sip_reg& reg) const;
     sip_socket_addr server_for(const sip_reg& reg) const;

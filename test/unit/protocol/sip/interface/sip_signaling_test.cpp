@@ -96,6 +96,24 @@ TEST(sip_signaling, after_an_outage_the_server_is_asked_for_its_call) {
     EXPECT_EQ(app.received(), "SIG_DISC");
 }
 
+// The registration at the primary outlasts the outage, so only the secondary shows it.
+TEST(sip_signaling, after_an_outage_both_servers_are_asked_for_their_calls) {
+    sip_registrant rig;
+    rig.config.alt_gk = secondary;
+    rig.start();
+    rig.grant(3600);
+    rig.grant(120, "", secondary);
+    rig.connect_outgoing();
+    rig.pass(125 * ticks_per_second);
+    rig.wait_for_message();
+    rig.answer(200, "", secondary);
+    rig.pass(1);
+    rig.grant(120, "", secondary);
+    std::ignore = rig.sent();
+    rig.pass(4 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE");
+}
+
 // The media may still pass directly between the phones.
 TEST(sip_signaling, a_call_outlives_its_server_when_the_secondary_begins_to_answer) {
     sip_registrant rig;
