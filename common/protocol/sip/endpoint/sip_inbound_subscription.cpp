@@ -66,7 +66,6 @@ sip_inbound_subscription::~sip_inbound_subscription() {
     if (subscribe_)
         terminate();
     release(control_call);
-    expiry_timer_.stop();
 }
 
 void sip_inbound_subscription::terminate(const cause_ie& why) {

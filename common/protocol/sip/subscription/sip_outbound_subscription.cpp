@@ -28,7 +28,6 @@ sip_outbound_subscription::~sip_outbound_subscription() {
     if (subscribe_)
         terminate();
     release(control_call);
-    expiry_timer_.stop();
 }
 
 void sip_outbound_subscription::terminate(const cause_ie&) {

@@ -16,7 +16,7 @@ namespace tarv_os {
 // which ends with it.
 class sip_subscription : public list_element {
 public:
-    virtual ~sip_subscription() = default;
+    virtual ~sip_subscription() { expiry_timer_.stop(); }
     // Returns this object if it is an inbound subscription, otherwise null.
     virtual sip_inbound_subscription* inbound() { return nullptr; }
     virtual void terminate(const cause_ie& cause = {}) = 0;
@@ -45,8 +45,8 @@ public:
 protected:
     sip_subscription(sip_provider& provider, serial& timer_owner, sip_event_package package,
                      uint32_t expires, bool eventlist);
-    // For destructors only: they first call leave(), which returns the control call, then pass that
-    // call to release(), and finally stop the expiry timer. Scripts see this order.
+    // For destructors only: they first call leave(), which returns the control call, and finally
+    // pass that call to release(). Scripts see that the expiry timer stops after that.
     sip_call* leave();
     static void release(sip_call* control_call, const cause_ie& cause = {});
     // Describes subscriptions of both kinds, because they share a memory class.
