@@ -220,14 +220,12 @@ tsip_conn& tsip_connections::connection_for(const SIPMessage& message, const sip
         table_.move_to_end(*given);
         return *given;
     }
-    const bool request = message.is_request();
+    const bool request = message.is_request(), tls = transport_.protocol() == sip_protocol::tls;
     tsip_conn* found = find_to(request ? outgoing : incoming, to, 0);
     // A connection opened by the other side can only be used if a certificate shows that it leads
     // to the same peer, or if there can be no second one between the same ports.
-    if (!found && transport_.protocol() == sip_protocol::tls)
-        found = find_to(request ? incoming : outgoing, to, to.alt_port);
-    else if (!found && stack_.transport_settings().share_local_port)
-        found = find_to(request ? incoming : outgoing, to, 0);
+    if (!found && (tls || stack_.transport_settings().share_local_port))
+        found = find_to(request ? incoming : outgoing, to, tls ? to.alt_port : 0);
     if (found)
         return *found;
 
@@ -370,8 +368,8 @@ static bool is_idle_connection(const tsip_conn& connection) {
            kernel::get_uptime() > uint64_t{connection.last_activity} + idle_connection_seconds;
 }
 
-// Connections with open requests aren't idle: a phone may ring for a long time, and a caller behind
-// NAT could not be reached over a new connection.
+// Connections with open requests aren't idle: a phone may ring for a long time. A caller behind NAT
+// could not be reached over a new connection, and some peers give up a request with its connection.
 static std::set<tsip_conn_ref> awaiting_answers(const sip_transaction_table& transactions) {
     std::set<tsip_conn_ref> connections;
     for (const auto* side : {&transactions.clients(), &transactions.servers()})
