@@ -116,10 +116,8 @@ void sip_failover::initialize(sip_reg& reg) {
                                       .server_name = place_for(reg).host.name,
                                       .domain = config.domain,
                                       .user = config.user,
-                                      .endpoint_id = config.endpoint_id,
                                       .account = config.account,
                                       .ttl = config.reg_ttl,
-                                      .user_agent = sig_app_.user_agent(),
                                       .behind_nat = sig_app_.hosts.stun_server().addr_count() &&
                                                     provider_.is_outside_local_net(addr.addr)});
 }

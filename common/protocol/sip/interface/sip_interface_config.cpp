@@ -40,16 +40,10 @@ void sip_interface_config::find_names(const sip_settings& settings) {
         user = kernel::get_serial_number();
         alias_list_put_h323(aliases, user);
     }
-    find_endpoint_id(settings);
+    if (settings.epid || settings.microsoft_stuff)
+        endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
     if (account.user.empty())
         account.user = str::copy(user, longest_authorization_name);
-}
-
-void sip_interface_config::find_endpoint_id(const sip_settings& settings) {
-    if (!registers() || !(settings.epid || settings.microsoft_stuff))
-        endpoint_id.clear();
-    else if (endpoint_id.empty())
-        endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
 }
 
 bool sip_interface_fits(const sip_signaling& existing, const signaling_config& wanted) {

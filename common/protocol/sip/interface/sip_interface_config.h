@@ -15,7 +15,6 @@ struct sip_interface_config {
     sip_interface_config(const sip_provider& provider, const signaling_config& given);
     // Sets the names for a registration. A name that isn't configured is derived from the device.
     void find_names(const sip_settings& settings);
-    void find_endpoint_id(const sip_settings& settings);
 
     bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
     bool registers() const {

@@ -12,33 +12,14 @@ namespace tarv_os {
 sip_proxy_check::sip_proxy_check(sip_signaling& sig_app, context_t timer)
     : sig_app_(sig_app), timer_(sig_app, timer) {}
 
-uint32_t sip_proxy_check::interval() const {
-    return sig_app_.config.voip_type == sip_voip_type::registrar
-               ? 0
-               : std::min(sig_app_.provider.settings.options_interval, sip_max_interval);
-}
-
 void sip_proxy_check::start() {
-    running_ = interval();
-    if (*running_)
-        timer_.start(*running_ * ticks_per_second);
-}
-
-void sip_proxy_check::update() {
-    if (!running_ || *running_ == interval())
-        return;
-    if (*running_)
-        timer_.stop();
-    unanswered_.clear();
-    if (!interval()) // nothing would show that a failed proxy works again
-        for (const sip_host& proxy : sig_app_.hosts.proxies())
-            for (const sip_socket_addr& addr : proxy.addrs())
-                sig_app_.hosts.set_failed(addr, false);
-    start();
+    const uint32_t interval =
+        std::min(sig_app_.provider.settings.options_interval, sip_max_interval);
+    if (interval && sig_app_.config.voip_type != sip_voip_type::registrar)
+        timer_.start(interval * ticks_per_second);
 }
 
 void sip_proxy_check::stop() {
-    running_.reset();
     if (sig_app_.provider.settings.options_interval)
         timer_.stop();
     unanswered_.clear();

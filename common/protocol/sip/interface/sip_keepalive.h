@@ -5,7 +5,6 @@
 #include "common/os/timer.h"
 #include "common/protocol/sip/sip_forward.h"
 
-#include <optional>
 #include <vector>
 
 namespace tarv_os {
@@ -18,15 +17,11 @@ public:
 
     void start();
     void stop();
-    void update(); // call this when the module's options have changed
-    void run();    // call this when the timer has expired
+    void run(); // call this when the timer has expired
     void on_result(const sip_transaction& options, bool answered);
 
 private:
-    uint32_t interval() const; // in seconds; 0: there are no checks
-
     sip_signaling& sig_app_;
-    std::optional<uint32_t> running_; // the interval in use; none before the start
     std::vector<serial_ptr<sip_transaction>> unanswered_;
     sys_timer timer_;
 };

@@ -27,7 +27,7 @@ packet sip_alarm_xml(str::view aor, str::view message, unsigned code) {
 
 sip_reg::sip_reg(sip_signaling& sig_app, const char* name)
     : serial(name, sig_app.level(), sig_app.trace, sig_app.owner()), note(sig_app.provider.note),
-      provider(sig_app.provider) {
+      provider(sig_app.provider), sig_app_(sig_app) {
     note("sip_reg::sip_reg(%s.%u) ...", name, level());
     bind(sig_app, 0);
 }
@@ -224,8 +224,12 @@ void sip_reg::on_no_local_address() {
     report_down(sip_down_reason::timeout, "No local address for registration");
 }
 
+std::string sip_reg::get_user_agent() {
+    return sig_app_.user_agent().c_str();
+}
+
 std::string sip_reg::new_from() const {
-    return sip_own_from(identity_.aor, config_.endpoint_id);
+    return sip_own_from(identity_.aor, sig_app_.config.endpoint_id);
 }
 
 void sip_reg::send_register(uint32_t expires) {

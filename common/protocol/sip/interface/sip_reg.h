@@ -30,10 +30,8 @@ struct sip_reg_config {
     text server_name;
     text domain;
     std::string user;
-    std::string endpoint_id; // empty if there is none
     sip_account account;
     uint32_t ttl = sip_default_reg_ttl;
-    text user_agent;
     bool behind_nat = false; // use the address found by STUN in the Contact
 };
 
@@ -71,8 +69,6 @@ public:
     void refresh_now(); // does nothing unless the state is Registered
     void connection_lost(tsip_conn_ref lost);
     void set_ttl(uint32_t seconds) { config_.ttl = seconds; }
-    void set_user_agent(const text& product) { config_.user_agent = product; }
-    void set_endpoint_id(const std::string& id) { config_.endpoint_id = id; }
 
     state_id state() const { return state_; }
     const char* state_name() const;
@@ -93,7 +89,7 @@ public:
     void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
     void recv_notify(sip_tas& tas, SIPMessage& notify) override;
 
-    std::string get_user_agent() override { return config_.user_agent.c_str(); }
+    std::string get_user_agent() override;
     std::string get_local_addr_text() override { return lib_string("%#a", identity_.local.addr); }
     uint16_t get_local_port() override { return identity_.local.port; }
 
@@ -135,6 +131,7 @@ private:
     void on_unauthorized(unsigned code);
     void on_silence(unsigned transport_error, bool proceeding);
 
+    const sip_signaling& sig_app_;
     state_id state_ = state_id::idle;
     sip_reg_config config_;
     sip_reg_server server_;

@@ -148,8 +148,6 @@ void sip_signaling::set_stun_server(str::view server_name) {
 
 void sip_signaling::set_user_agent(const text& product) {
     config_.user_agent = product ? product : text("");
-    for (sip_reg* reg : registrations.all())
-        reg->set_user_agent(product);
 }
 
 const text& sip_signaling::user_agent() const {
@@ -171,14 +169,10 @@ void sip_signaling::set_gk_cert(const text& certificate_name) {
 void sip_signaling::update() {
     trace = provider.traces.event;
     note = provider.note;
-    config_.find_endpoint_id(provider.settings);
     for (sip_reg* reg : registrations.all()) {
         reg->trace = trace;
         reg->note = note;
-        reg->set_user_agent(user_agent());
-        reg->set_endpoint_id(config.endpoint_id);
     }
-    proxy_check.update();
 }
 
 } // namespace tarv_os

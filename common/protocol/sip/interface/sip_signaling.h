@@ -54,7 +54,7 @@ public:
     const text& user_agent() const;
     void set_reg_ttl(uint32_t seconds);
     void set_gk_cert(const text& certificate_name);
-    void update(); // call this when the module's options have changed
+    void update(); // call this when trace switches have changed
 
     bool has(sip_option option) const { return config.has(option); }
     // Null until the interface has started.

@@ -502,6 +502,13 @@ TEST(sip_signaling, options_requests_show_which_proxy_is_reachable) {
     rig.answer(404, "", secondary, "OPTIONS");
     rig.pass(32 * ticks_per_second);
     EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 1u);
+    for (const auto& [options, reached] :
+         {std::pair("", primary), {"/options-interval 40", secondary}}) {
+        rig.reconfigure(options);
+        rig.dial();
+        EXPECT_EQ(rig.last("INVITE").to.addr, reached);
+        rig.answer(486, "", reached, "INVITE");
+    }
 
     EXPECT_EQ(rig.wait_for_message(), 40u);
     rig.answer(200, "", primary, "OPTIONS");

@@ -10,9 +10,10 @@ namespace tarv_os {
 
 namespace {
 
-// Not /register-interval, which holds from the next registration on.
+// Without /register-interval, which holds from the next registration on, and those that need new
+// interfaces: /epid, /microsoft-stuff and /options-interval.
 constexpr char visible_options[] =
-    "/epid;/microsoft-stuff;/options-interval 40;/product-id Phone;"
+    "/product-id Phone;"
     "/nat-keepalive-interval 20;/product-id-format 1;/uri-scheme tel;/phone-context a.example;/pai;"
     "/prefer-pai;/prefer-pai2;/prefer-tel-uri;/remote-domain-in-from;/no-user-param-in-from;"
     "/no-user-param-in-to;/anonymize-host;/fixed-contact-addr;/session-expires 90;/ice-disabled;"
