@@ -4,16 +4,18 @@
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
-#include <algorithm>
-
 namespace tarv_os {
 
 // True if `passes` accepts the address of the server, or an address of the proxy or its first
-// alternative.
+// alternative. A server that DNS no longer names counts while the interface is registered there: a
+// provider may leave it running.
 template <class Test>
 static bool any_server_address(const sip_signaling& sig_app, Test passes) {
     if (passes(sig_app.addresses.server().addr))
         return true;
+    for (const sip_reg* reg : sig_app.registrations.all())
+        if (reg->is_served() && passes(reg->server.addr().addr))
+            return true;
     for (const sip_host& host : std::span(sig_app.hosts.proxies()).first(2))
         for (const sip_socket_addr& proxy : host.addrs())
             if (passes(proxy.addr))
@@ -27,18 +29,10 @@ static bool is_near_server(const sip_signaling& sig_app, const ip_addr& peer) {
     });
 }
 
-// A provider may take a server out of DNS and leave it running.
-static bool is_registered_at(const sip_signaling& sig_app, const ip_addr& peer) {
-    return std::ranges::any_of(sig_app.registrations.all(), [&](const sip_reg* reg) {
-        return reg->is_served() && reg->server.addr().addr == peer;
-    });
-}
-
 bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer) {
     if (sig_app.config.voip_type == sip_voip_type::gateway && !ip_addr_is_any(sig_app.config.mask))
         return is_near_server(sig_app, peer);
     return any_server_address(sig_app, [&](const ip_addr& addr) { return addr == peer; }) ||
-           is_registered_at(sig_app, peer) ||
            (sig_app.config.registers() && sig_app.provider.is_local_addr(peer) &&
             sig_app.provider.is_local_addr(sig_app.addresses.server().addr));
 }
@@ -89,10 +83,8 @@ static bool is_own_uri(const sip_signaling& sig_app, std::string_view uri) {
 
 static bool registration_accepts(sip_signaling& sig_app, const ip_addr& sender,
                                  std::string_view request_uri, sip_method method) {
-    using enum sip_reg::state_id;
     const sip_reg* primary = sig_app.registrations.primary();
-    const sip_reg::state_id state = primary ? primary->state() : idle;
-    if (!sig_app.registrations.up() && state != registering && state != registered)
+    if (!sig_app.registrations.up() && !(primary && primary->is_served()))
         return false;
     sig_app.provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
                           sig_app.level(), request_uri, sig_app.addresses.contact());
