@@ -44,8 +44,6 @@ sip_call& sip_call::create_outgoing(sip_call_user& user) {
 sip_call::~sip_call() {
     note_function("~sip_call", "%s.%u ...", name(), level());
     provider.remove_call(call_number);
-    if (client_ && !is_control_)
-        sig_app.calls.count_unbound();
     if (call_user_)
         call_user_->call_ = nullptr;
     if (subscription_)

@@ -31,8 +31,6 @@ void sip_client_calls::enlist(sip_call& call, const char* operation) {
     call.client_ = &client_;
     call.file_by_id();
     list_of(call).put_tail(call);
-    if (!call.is_control())
-        call.sig_app.calls.count_bound();
     client_.note_function(operation, "Have %u %s calls now.", list_of(call).count(),
                           list_name_of(call));
 }
@@ -41,8 +39,6 @@ void sip_client_calls::delist(sip_call& call) {
     call.client_ = nullptr;
     call.file_by_id();
     list_of(call).remove(call);
-    if (!call.is_control())
-        call.sig_app.calls.count_unbound();
 }
 
 void sip_client_calls::bind(sip_call& call) {

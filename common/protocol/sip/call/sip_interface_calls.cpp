@@ -5,6 +5,8 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 sip_interface_calls::sip_interface_calls(sip_signaling& sig_app) : sig_app_(sig_app) {}
@@ -51,6 +53,12 @@ void sip_interface_calls::close_user(serial* closing) {
 
 void sip_interface_calls::listen(sip_call_user& user) {
     listeners_.put_tail(user);
+}
+
+bool sip_interface_calls::busy(const std::optional<ip_addr>& except) const {
+    return std::ranges::any_of(calls_, [&](const sip_call& call) {
+        return !call.is_control() && call.client() && call.client()->remote().addr != except;
+    });
 }
 
 void sip_interface_calls::verify_sessions(const ip_addr& except) {

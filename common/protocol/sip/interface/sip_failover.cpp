@@ -152,22 +152,28 @@ void sip_failover::cancel() {
 
 // ---- Calls
 
+// Calls at the primary server don't count: only a new registration there can show that they have
+// ended during an outage.
+bool sip_failover::has_calls_elsewhere() const {
+    return sig_app_.calls.busy(primary_->server.addr().addr);
+}
+
 bool sip_failover::calls_hold_secondary() const {
-    return sig_app_.calls.busy() && up_ && active_ != primary_.get() &&
-           !provider_.settings.reg_redirect_support;
+    return up_ && active_ != primary_.get() && !provider_.settings.reg_redirect_support &&
+           has_calls_elsewhere();
 }
 
 void sip_failover::calls_changed() {
     if (provider_.settings.reg_redirect_support)
         return;
-    const bool busy = sig_app_.calls.busy();
-    sig_app_.note("sip_signaling::lock_registration() busy=%u", busy);
+    if (sig_app_.note) // the search costs time if there are many control calls
+        sig_app_.note("sip_signaling::lock_registration() busy=%u", sig_app_.calls.busy());
     if (!primary_ || sig_app_.lifecycle.stopped() || provider_.stopped() ||
         sig_app_.lifecycle.state() != sip_interface_lifecycle::state_id::started)
         return;
     if (calls_hold_secondary())
         return primary_->cancel();
-    if (busy || !primary_->idle())
+    if (!primary_->idle() || has_calls_elsewhere())
         return;
     initialize(*primary_);
     if (secondary_->registered() && !primary_->idle())
@@ -262,7 +268,7 @@ void sip_failover::fail_over(const sip_reg& failed) {
 
     // The primary registration may be idle because there were calls at the secondary. Register it
     // again if these calls have ended, or if the secondary has failed, too.
-    const bool primary_wanted = up_ ? !sig_app_.calls.busy() : &failed != primary_.get();
+    const bool primary_wanted = up_ ? !has_calls_elsewhere() : &failed != primary_.get();
     if (primary_wanted && primary_->idle() && !sig_app_.lifecycle.stopped() && !provider_.stopped())
         initialize(*primary_);
 }

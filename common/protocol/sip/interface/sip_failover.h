@@ -59,6 +59,7 @@ private:
     sip_socket_addr server_for(const sip_reg& reg) const;
     void initialize(sip_reg& reg);
     bool must_move(const sip_reg& reg) const;
+    bool has_calls_elsewhere() const;
     bool calls_hold_secondary() const;
     void activate(sip_reg& reg);
     void use_addresses(const sip_reg& reg);

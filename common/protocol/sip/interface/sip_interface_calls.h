@@ -6,6 +6,8 @@
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/sip_forward.h"
 
+#include <optional>
+
 namespace tarv_os {
 
 class call;
@@ -36,10 +38,8 @@ public:
     // Handles calls for which the call layer has no listener.
     sip_call_user& internal_listener() { return *internal_listener_; }
 
-    // These functions count the calls that have an endpoint, except control calls.
-    void count_bound() { ++bound_; }
-    void count_unbound() { --bound_; }
-    bool busy() const { return bound_ != 0; }
+    // True if there are calls, except control calls and those with a peer at this address.
+    bool busy(const std::optional<ip_addr>& except = {}) const;
 
     // Call this after an outage. Soon asks the peers whether they still have their calls, except
     // those at this address.
@@ -54,7 +54,6 @@ private:
     owning_list<sip_call_user, sip_owned_by_interface> users_;
     list<sip_call_user, sip_listening> listeners_;
     std::unique_ptr<sip_call_user> internal_listener_;
-    unsigned bound_ = 0;
     bool dns_alarm_ = false; // true after a lookup that found no name server
 };
 

@@ -35,9 +35,10 @@ TEST(sip_signaling, uses_the_secondary_while_the_primary_is_down) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
 
-TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
+TEST(sip_signaling, only_a_call_there_keeps_it_at_the_secondary) {
     sip_registrant rig;
     start_with_both(rig);
+    rig.connect_outgoing(); // this call stays at the primary
     rig.wait_for_message();
     rig.answer(503);
     std::ignore = rig.registration_news();
