@@ -361,7 +361,7 @@ bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause, bool de
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent) ||
                             cause_in_failure_set(cause, failure_causes::not_the_number);
-    if (!(busy || unanswered) || routed_.has_gone_in_circles())
+    if (!busy && !unanswered)
         return false;
     const route_result result =
         tarv_os::divert(user, caller(), busy ? diversion_kind::cfb : diversion_kind::cfnr);

@@ -188,8 +188,7 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, rout
 std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_kind kind,
                                                       const routed_setup& routed, branch on) {
     const bool follows = on == branch::main || (on == branch::fork && kind == diversion_kind::cfu);
-    if (!follows || !routed.may_be_diverted() ||
-        (kind != diversion_kind::cfu && routed.has_gone_in_circles()))
+    if (!follows || !routed.may_be_diverted())
         return std::nullopt;
     const std::optional<sig_party> target =
         find_diversion(user, kind, caller(), routed.last_diverter);
@@ -220,6 +219,8 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
 
 route_result call_attempt::forward(pbx_user& by, const sig_party& target, diversion_kind kind,
                                    routed_setup routed, branch on) {
+    if (kind != diversion_kind::cfu && routed.has_gone_in_circles())
+        return route_result::refused(cause_user_busy);
     const uint16_t reason = reason_of(kind);
     if (on == branch::main && may_ask_network_ &&
         reroute_by_network(caller(), by, target, reason)) {

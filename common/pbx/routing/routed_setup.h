@@ -32,7 +32,7 @@ struct routed_setup {
     // True for a call between people, false for one that only carries a message or a subscription.
     bool is_ordinary() const;
     bool may_be_diverted() const; // ordinary, and diversions aren't overridden
-    // True if busy colleagues who forward to each other have had the call often enough.
+    // True if colleagues who forward to each other have had the call often enough.
     bool has_gone_in_circles() const;
 };
 
