@@ -219,7 +219,7 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
 
 route_result call_attempt::forward(pbx_user& by, const sig_party& target, diversion_kind kind,
                                    routed_setup routed, branch on) {
-    if (kind != diversion_kind::cfu && routed.has_gone_in_circles())
+    if (routed.has_gone_in_circles())
         return route_result::refused(cause_user_busy);
     const uint16_t reason = reason_of(kind);
     if (on == branch::main && may_ask_network_ &&

@@ -78,7 +78,7 @@ TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
         {{rule("cfu", "99")}, ringing, "1"},
         {{rule("cfb", "99")}, refusing, "17"},
         {{rule("cfnr", "99")}, silent, "bob"},
-        {{rule("cfu", "20")}, ringing, "25"},
+        {{rule("cfu", "20")}, ringing, "17"},
         {{"<user cd-filter='local'/>", cfu}, ringing, "52"},
         {{"<user filter='local'/>", cfu}, ringing, "carol 1"},
         // Diversions with conditions
