@@ -156,7 +156,7 @@ void registrar::verify(const pbx_registration& registration, bool unregister) co
             .unregister = unregister && !ip_addr_is_any(endpoint.addr)});
 }
 
-// Stacks renew a registration without asking the PBX, so these endpoints would stay for good.
+// Stacks renew a registration without asking the PBX, so an excluded endpoint would stay for good.
 void registrar::verify_excluded() const {
     const access_lists& access = pbx_.store().admin().access;
     for (const auto& [reference, registration] : by_reference_) {

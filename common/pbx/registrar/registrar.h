@@ -41,9 +41,9 @@ public:
                           shared_signaling sig, registered_endpoint endpoint);
     void remove(pbx_registration& registration); // doesn't notify the endpoint's protocol stack
 
-    // After a change of the user: the user's endpoints must register again, and so must unknown
-    // endpoints that use the name of one of the user's devices. After a change of _ADMIN_, which
-    // has the access lists, those that the lists no longer admit must.
+    // After a change of the user, the user's endpoints must register again, and so must unknown
+    // endpoints that use the name of one of the user's devices. _ADMIN_ has no endpoints, but the
+    // access lists: after its change, the endpoints that they exclude must register again.
     void verify(const pbx_user& user);
     void verify_unknown_regs();
     void verify_admin_devices(); // verifies the devices that use the PBX's own password

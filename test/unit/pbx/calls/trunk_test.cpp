@@ -131,8 +131,8 @@ TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
     EXPECT_EQ(rig.bob.dial("0123")->cause(), cause_no_circuit);
 }
 
-// A SIP provider writes its numbers with a "+", and needs it when somebody calls back. A number
-// filter doesn't check it, so it must not lead to numbers that the filter bars, such as 000.
+// A SIP provider writes its numbers with a "+", and needs it when somebody calls back. But a number
+// filter checks only the digits: with a "+", users could call abroad although 000 is barred.
 TEST(pbx_trunk, an_international_number_stays_international_unless_a_filter_applies) {
     for (const bool has_filter : {false, true}) {
         trunk_office rig("");
