@@ -2,6 +2,7 @@
 
 #include "common/os/kernel.h"
 #include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/hold.h"
@@ -53,7 +54,10 @@ void pbx_mobility_local::move_to(pbx_mobility_call* call) {
 }
 
 bool pbx_mobility_local::rings_alone() const {
-    return links().calling_leg() && links().calling_leg()->links().called_legs().size() == 1;
+    const pbx_connector_api* caller = links().calling_leg();
+    const call_attempt* attempt = caller ? call_attempt::of(*caller) : nullptr;
+    return caller && caller->links().called_legs().size() == 1 &&
+           !(attempt && attempt->has_delayed_forks());
 }
 
 // ---- From the mobile

@@ -42,7 +42,7 @@ public:
 
     facts& known() { return known_; }
     bool is_in_call() const { return links().peer() || links().has_called_legs(); }
-    bool rings_alone() const; // no other phone rings for its caller
+    bool rings_alone() const; // no other phone rings for its caller, or will ring later
 
     // The following operations report the mobile's actions to the other party.
     void alert(sig_event_alert alert);

@@ -80,6 +80,7 @@ public:
     // Call this when the caller is another party: legs placed later then show the new caller.
     void caller_changed() { routed_.set_calling(caller()); }
     const routed_setup& routed() const { return routed_; }
+    bool has_delayed_forks() const { return !delayed_forks_.empty(); }
     void end();
 
 private:

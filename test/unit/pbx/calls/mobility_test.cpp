@@ -277,6 +277,15 @@ TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
     }
 }
 
+// The office needn't wait for its turn if a craftsman's mobile has no coverage.
+TEST(pbx_mobility, a_delayed_fork_rings_immediately_if_the_mobile_cannot_be_reached) {
+    mobile_office rig("", "", "<fork e164='30' delay='20'/>");
+    rig.stack().unregister(rig.bob.reference);
+    rig.anna.dial("20");
+    rig.line.call()->hang_up(cause_subscriber_absent);
+    EXPECT_TRUE(rig.carol.call());
+}
+
 TEST(pbx_mobility, its_withheld_number_does_not_hide_its_user) {
     mobile_office rig;
     const auto [anna, mobile] = rig.ring(rig.anna, "20", rig.line);
