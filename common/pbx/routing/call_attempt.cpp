@@ -319,12 +319,12 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
 
     pbx_user* user = called_;
     const bool users_phone = user && called_leg.user() == user;
-    const bool declined =
-        cause.is(cause_call_rejected) && called_leg.state().has_seen(call_message::x_alert);
     const bool busy_at_all_phones =
         users_phone && cause.is(cause_user_busy) && user->settings().is_busy_with_any_phone();
 
     // If a fork leads to a colleague who is busy or declines, others may still take the call.
+    const bool declined =
+        cause.is(cause_call_rejected) && called_leg.state().has_seen(call_message::x_alert);
     user_refuses_ |= users_phone && (declined || cause.is(cause_user_busy));
     if (!user_refuses_)
         ring_remaining_forks();
@@ -336,7 +336,7 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
         return true;
     if (found_busy_ && !cause.is(cause_user_busy)) // a phone's own "user busy" keeps its location
         cause = cause_ie::of(cause_user_busy);
-    if (user && divert_after_failure(*user, cause, declined || user_refuses_))
+    if (user && divert_after_failure(*user, cause))
         return true;
     stop_ringing();
     return false;
@@ -354,8 +354,9 @@ bool call_attempt::call_original_user() {
     return original && call(*original);
 }
 
-bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause, bool declined) {
-    const bool busy = declined || cause.is(cause_user_busy);
+bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause) {
+    // Some phones reject all calls without ringing while their user doesn't want to be disturbed.
+    const bool busy = user_refuses_ || cause.is(cause_user_busy) || cause.is(cause_call_rejected);
     // The last causes are those of a phone that was lost a moment ago and is still registered, and
     // of a busy line to a phone outside.
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||

@@ -115,7 +115,7 @@ private:
     void on_no_reply();
     void ring_remaining_forks();
     bool call_original_user();
-    bool divert_after_failure(pbx_user& user, cause_ie& cause, bool declined);
+    bool divert_after_failure(pbx_user& user, cause_ie& cause);
     void stop_ringing();
 
     // Defined in call_attempt_reach.cpp

@@ -14,7 +14,7 @@ std::string rule(const char* type, const char* number, const char* more = "",
     return lib_string("<cd type='%s' %s><ep e164='%s'/>%s</cd>", type, more, number, inner);
 }
 
-enum class bob_is { ringing, silent, refusing, declining, lost, talking, unregistered };
+enum class bob_is { ringing, silent, refusing, declining, dnd, lost, talking, unregistered };
 
 // Returns the outcome of Anna's call to Bob: "carol 2" if Carol's phone rings because of diversion
 // type 2, "bob" if Bob's phone rings, or else the cause of the release.
@@ -30,10 +30,13 @@ std::string outcome_of_call(const std::vector<std::string>& bobs_values, bob_is 
 
     const fake_call_ptr out = rig.anna.dial(pbx_phone::setup_to("20", std::move(facilities)));
     const fake_call_ptr at_bob = rig.bob.call();
-    if (at_bob && behaviour != bob_is::refusing && behaviour != bob_is::lost)
+    if (at_bob && behaviour != bob_is::refusing && behaviour != bob_is::dnd &&
+        behaviour != bob_is::lost)
         at_bob->alert();
-    if (at_bob && (behaviour == bob_is::refusing || behaviour == bob_is::declining))
-        at_bob->hang_up(behaviour == bob_is::refusing ? cause_user_busy : cause_call_rejected);
+    if (at_bob && behaviour == bob_is::refusing)
+        at_bob->hang_up(cause_user_busy);
+    if (at_bob && (behaviour == bob_is::declining || behaviour == bob_is::dnd))
+        at_bob->hang_up(cause_call_rejected);
     if (at_bob && behaviour == bob_is::lost)
         at_bob->hang_up(cause_channel_unavailable); // as the stack does for a phone without power
     rig.wait(behaviour == bob_is::silent ? 15 : 14);
@@ -63,6 +66,7 @@ TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
         {{cfb}, silent, "bob"},
         {{cfb}, refusing, "carol 2"},
         {{cfb}, declining, "carol 2"},
+        {{cfb}, dnd, "carol 2"},
         {{cfb}, talking, "bob"},
         {{"<user busy-out='1'/>", cfb}, talking, "carol 2"},
         {{"<user busy-out='0'/>"}, talking, "17"},
