@@ -219,8 +219,6 @@ static bool reroute_by_network(pbx_connector_api& line, const pbx_user& by, cons
 
 route_result call_attempt::forward(pbx_user& by, const sig_party& target, diversion_kind kind,
                                    routed_setup routed, branch on) {
-    if (routed.has_gone_in_circles())
-        return route_result::refused(cause_user_busy);
     const uint16_t reason = reason_of(kind);
     if (on == branch::main && may_ask_network_ &&
         reroute_by_network(caller(), by, target, reason)) {
@@ -229,6 +227,9 @@ route_result call_attempt::forward(pbx_user& by, const sig_party& target, divers
         return route_result::placed();
     }
 
+    if (routed.repeats_diversion(by, target))
+        return route_result::refused(cause_user_busy);
+    routed.diversions.emplace_back(by.ref(), target);
     const sig_party diverting = user_seen_by(by, caller().user());
     routed.add_diversion(diverting, by.display_name(), reason);
     routed.last_diverter = by.ref();

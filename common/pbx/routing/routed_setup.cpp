@@ -19,7 +19,7 @@ routed_setup routed_setup::of_party_at(const pbx_connector_api& leg) {
 }
 
 routed_setup routed_setup::clone() const {
-    return {setup, clone_facilities(facilities), last_diverter};
+    return {setup, clone_facilities(facilities), last_diverter, diversions};
 }
 
 void routed_setup::set_calling(const pbx_connector_api& leg) {
@@ -117,10 +117,11 @@ bool routed_setup::may_be_diverted() const {
     return is_ordinary() && !find_facility<fty_event_diversion_override>(facilities);
 }
 
-bool routed_setup::has_gone_in_circles() const {
+bool routed_setup::repeats_diversion(const pbx_user& by, const sig_party& target) const {
     constexpr uint32_t most_diversions = 15; // H.450.3 has 4 bits for their number
     const auto* last = find_facility<fty_event_diverting_leg2>(facilities);
-    return last && last->counter >= most_diversions;
+    return std::ranges::count(diversions, std::pair(by.ref(), target)) ||
+           (last && last->counter >= most_diversions);
 }
 
 // ---- Placing

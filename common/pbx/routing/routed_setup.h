@@ -15,6 +15,7 @@ struct routed_setup {
     sig_event_setup setup; // its own `facilities` are ignored
     std::vector<event> facilities;
     user_ref last_diverter = {}; // the last user who transferred or diverted the call
+    std::vector<std::pair<user_ref, sig_party>> diversions = {}; // who has diverted it to whom
 
     // A call for the party at a leg that is already answered. Its media are negotiated when the
     // called party answers.
@@ -32,8 +33,9 @@ struct routed_setup {
     // True for a call between people, false for one that only carries a message or a subscription.
     bool is_ordinary() const;
     bool may_be_diverted() const; // ordinary, and diversions aren't overridden
-    // True if colleagues who forward to each other have had the call often enough.
-    bool has_gone_in_circles() const;
+    // True if the user has diverted the call to that party before, because they forward to each
+    // other. Between PBXs diversions are only counted, so there the call goes some rounds.
+    bool repeats_diversion(const pbx_user& by, const sig_party& target) const;
 };
 
 // The destination of a new leg.

@@ -199,6 +199,18 @@ TEST(two_pbxs, forks_that_lead_back_to_each_other_make_few_calls) {
     out->hang_up();
 }
 
+TEST(two_pbxs, colleagues_who_forward_to_each_other_may_all_be_busy) {
+    two_offices rig{southern_pbx, cleo_in_north, ben_in_south,
+                    "<user cn='Anna' h323='anna' e164='10' loc='north'>"
+                    "<cd type='cfb'><ep e164='20'/></cd></user>"};
+    const pbx_phone anna = rig.master.register_phone("anna"),
+                    ben = rig.slave.add_phone("ben", "20", {"<cd type='cfb'><ep e164='10'/></cd>"});
+    const fake_call_ptr out = rig.master.register_phone("cleo").dial("10");
+    for (fake_call_ptr busy; (busy = anna.call()) || (busy = ben.call());)
+        busy->hang_up(cause_user_busy);
+    EXPECT_EQ(out->cause(), cause_user_busy);
+}
+
 // Anna has a phone at each PBX, and both ring for both her numbers. When they are busy, Cleo
 // answers. Each phone takes only one call.
 TEST(two_pbxs, a_call_that_forks_lead_back_is_not_diverted) {

@@ -255,9 +255,8 @@ TEST(pbx_trunk, diverts_a_call_if_colleagues_who_forward_to_each_other_are_busy)
     rig.put_user("anna", "10", {"<cd type='cfb'><ep e164='20'/></cd>"});
     rig.put_user("bob", "20", {"<cd type='cfb'><ep e164='10'/></cd>"});
     rig.call_in("10");
-    for (int calls = 0; calls < 8; ++calls)
-        for (const pbx_phone& phone : {rig.anna, rig.bob})
-            phone.call()->hang_up(cause_user_busy);
+    for (const pbx_phone& phone : {rig.anna, rig.bob, rig.anna})
+        phone.call()->hang_up(cause_user_busy);
     EXPECT_TRUE(rig.carol.call());
 }
 
