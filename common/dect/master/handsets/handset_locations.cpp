@@ -318,12 +318,15 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
             master_.radios.send(radio, location_cancel{.ipei = where.ipei, .error = "unknown"});
         return;
     }
-    const bool is_new_here = !std::ranges::count(radios_of(where.ipei), here);
-    if (is_new_here && master_.endpoints.may_register(*endpoint->handset())) {
-        add(where.ipei, here, place::first);
-        store_features(*endpoint, where);
+    if (master_.endpoints.may_register(*endpoint->handset())) {
+        const bool is_new_here = !std::ranges::count(radios_of(where.ipei), here);
+        if (is_new_here) {
+            add(where.ipei, here, place::first);
+            store_features(*endpoint, where);
+        }
+        // If the handset has already called, its location is known, but it isn't registered.
         endpoint->register_handset();
-        if (!moves_.contains(where.ipei)) {
+        if (is_new_here && !moves_.contains(where.ipei)) {
             // A radio that returns also reports handsets that have moved in the meantime.
             if (radios_of(where.ipei).size() == 1)
                 master_.users.radios().location_update(where.ipei, here);

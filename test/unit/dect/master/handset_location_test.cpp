@@ -88,6 +88,15 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 0) << "that of the system";
 }
 
+// After a restart of the master, a user may dial before the radio has reported all its handsets.
+TEST(handset_locations, a_handset_that_has_already_called_registers_from_its_radio) {
+    dect_call_rig rig;
+    rig.call_pbx(rig.kitchen, "20")->hang_up();
+    rig.pbx_side().forget();
+    rig.kitchen.send(located(location_step::registration));
+    EXPECT_EQ(rig.pbx_side().received(), "RAS_START");
+}
+
 TEST(handset_locations, some_devices_announce_the_handset_instead_of_themselves) {
     const struct {
         const char *manufacturer, *options, *announced;
