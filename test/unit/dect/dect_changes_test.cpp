@@ -60,27 +60,13 @@ private:
         tell(line_of(among));
     }
 
+    // Without reg-system-password and verify-pbx-conn, which count only for new registrations.
     void change_options() {
-        toggle(options_, pick({"auth-name",
-                               "check-cdpn",
-                               "discard-gk-display",
-                               "dtmf-as-keypad",
-                               "em-reg-number 99",
-                               "enbloc",
-                               "enbloc-send-key",
-                               "id 7",
-                               "int-num-len 2",
-                               "no-faststart",
-                               "no-h245-tunneling",
-                               "prefix-ars 07",
-                               "prefix-int 07",
-                               "prefix-nat 07",
-                               "reg-system-password",
-                               "region-code 3",
-                               "rejected-mode REJECTED",
-                               "response-timeout 4",
-                               "short-busy-tone",
-                               "verify-pbx-conn"}));
+        toggle(options_, pick({"auth-name", "check-cdpn", "discard-gk-display", "dtmf-as-keypad",
+                               "em-reg-number 99", "enbloc", "enbloc-send-key", "id 7",
+                               "int-num-len 2", "no-faststart", "no-h245-tunneling",
+                               "prefix-ars 07", "prefix-int 07", "prefix-nat 07", "region-code 3",
+                               "rejected-mode REJECTED", "response-timeout 4", "short-busy-tone"}));
         needs_restart_ |= !office_.update(line());
         EXPECT_EQ(str::contains(office_.command("xml-info"), "reset=\"true\""), needs_restart_);
     }
