@@ -32,8 +32,14 @@ void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     using namespace ras;
     const auto message = ras_message::decode(octets, ras_message::room::as_needed,
                                              owner_.provider().options().ras_trace);
-    if (!message || !link_.is_usable() || !is_authentic(*message, from_gatekeeper))
+    if (!message || !link_.is_usable())
         return;
+    if (!is_authentic(*message, from_gatekeeper)) {
+        // Gatekeepers of other vendors don't sign this request, so check whether it is true.
+        if (from_gatekeeper && is_one_of<unregistration_request>(*message))
+            refresh();
+        return;
+    }
     if (is_one_of<admission_confirm, admission_reject, disengage_confirm, disengage_reject>(
             *message))
         admission_.on_answer(*message);

@@ -563,6 +563,20 @@ TEST_F(h323_endpoint, the_same_message_ends_two_registrations_but_no_later_one) 
     }
 }
 
+TEST_F(h323_endpoint, an_unsigned_unregistration_shows_that_the_gatekeeper_has_ended) {
+    h323_line& phone = a.add_line(anna(anna_key));
+    const auto answer = [&](const ras_body& body) {
+        gatekeeper.send(gatekeeper.take().number, body, {.key = octets(anna_key)});
+    };
+    answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here, .wants_password = true});
+    answer(ras::registration_confirm{.endpoint_id = {u"ep"}}); // without a time to live
+    gatekeeper.send(9, ras::unregistration_request{});
+    EXPECT_EQ(wire(), "GRQ GCF RRQ RCF URQ RRQ");
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
+    run_for(30 * ticks_per_second);
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_DOWN");
+}
+
 TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {
     h323_line& phone = a.create_line(anna());
     a.provider().tune(phone.sig(), {.allow_tls = true});
