@@ -123,10 +123,11 @@ void user_watchers::update(const user_record& before) {
     const user_record& now = user_.record();
     const bool regrouped = !std::ranges::is_permutation(now.groups, before.groups);
     const bool renamed = regrouped || now.h323 != before.h323;
-    if (renamed)
+    const bool moved = now.node != before.node; // watched numbers may lead to other users
+    if (renamed || moved)
         own_.notify(&pbx_own_monitor::set_names, regrouped);
-    if (renamed || now.allows != before.allows || now.config != before.config ||
-        now.e164 != before.e164 || now.loc != before.loc || now.node != before.node)
+    if (renamed || moved || now.allows != before.allows || now.config != before.config ||
+        now.e164 != before.e164 || now.loc != before.loc)
         decide_again();
 }
 

@@ -237,6 +237,19 @@ TEST(pbx_watching, shows_the_calls_of_the_user_who_gets_the_watched_number) {
     EXPECT_TRUE(lamp->closed());
 }
 
+TEST(pbx_watching, shows_the_user_to_whom_the_number_leads_after_a_move_to_another_node) {
+    pbx_rig rig;
+    rig.put_user("north", "8", {"<pseudo type='loc' esc='0'/>"});
+    const pbx_phone anna = rig.add_phone("anna", "10");
+    rig.put_user("bob", "20", {all_for_anna});
+    rig.put_entry("carl",
+                  {{"h323", "carl"}, {"e164", "20"}, {"node", "north"}, {"pbx", all_for_anna}});
+    const fake_call_ptr lamp = watch_dialogs(anna, "20");
+    rig.put_entry("anna", {{"node", "north"}});
+    rig.register_phone("carl").dial("10");
+    EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().member.name.utf8(), "carl");
+}
+
 // The phone subscribes again, and the PBX then forwards the subscription.
 TEST(pbx_watching, ends_when_another_pbx_gets_the_watched_number) {
     pbx_rig rig;
