@@ -97,7 +97,7 @@ std::optional<args_group> args_next(arguments args, size_t& index, arguments key
     group.keyword = find_keyword(keywords, group.first + 1);
     if (index - group.index < 2)
         return group;
-    group.value = form == args_form::plain ? rest[1] : url_decode(rest[1]);
+    group.value = form == args_form::plain ? rest[1] : as_utf8(url_decode(rest[1]));
     if (form == args_form::url_decoded_blanks_collapsed)
         group.value = collapse_blanks(*group.value);
     return group;

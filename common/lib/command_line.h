@@ -46,7 +46,7 @@ struct args_group {
 };
 
 // Returns the group at `index` and moves `index` past it. Returns none at the end. A keyword that
-// ends in '.' matches all names that start with it.
+// ends in '.' matches all names that start with it. URL-decoded values are always UTF-8.
 std::optional<args_group> args_next(arguments args, size_t& index, arguments keywords,
                                     args_form form = args_form::plain);
 

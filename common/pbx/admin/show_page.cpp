@@ -161,7 +161,7 @@ static packet show_page(const admin_line& line) {
     while (const auto group = str::args_next(line.words, index, {}, str::args_form::url_decoded))
         for (const auto& [option, show] : listings)
             if (str::view(group->first) == option)
-                show(page, {line, str::as_utf8(group->value.value_or(""))});
+                show(page, {line, group->value.value_or("")});
     page.put_tail("</show>");
     return page;
 }

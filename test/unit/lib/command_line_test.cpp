@@ -32,8 +32,8 @@ TEST(command_line, words) {
 }
 
 TEST(command_line, options) {
-    const char* const words[] = {"SIP0", "/name", "my%20%20box+", "x", "/reg.addr", "/off"};
-    EXPECT_STREQ(str::args_value(words, "/name"), "my%20%20box+");
+    const char* const words[] = {"SIP0", "/name", "my%20%20b%FCro+", "x", "/reg.addr", "/off"};
+    EXPECT_STREQ(str::args_value(words, "/name"), "my%20%20b%FCro+");
     EXPECT_STREQ(str::args_value(words, "/reg.addr"), "");
     EXPECT_STREQ(str::args_value(words, "/off"), "");
     EXPECT_EQ(str::args_value(words, "/x"), nullptr);
@@ -43,7 +43,7 @@ TEST(command_line, options) {
         size_t index;
         int keyword;
         std::optional<std::string> value;
-    } groups[] = {{0, -1, {}}, {1, 2, "my box"}, {4, 1, {}}, {5, -1, {}}};
+    } groups[] = {{0, -1, {}}, {1, 2, "my b\u00fcro"}, {4, 1, {}}, {5, -1, {}}};
     size_t index = 0;
     for (const auto& expected : groups) {
         const auto group =

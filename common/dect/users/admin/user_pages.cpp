@@ -58,7 +58,7 @@ packet show_users(users_admin& admin, const users_page_request& request) {
         const std::string_view word = words[i];
         const bool is_last = i + 1 == words.size();
         if (word == "/user-cn" && !is_last) {
-            write(database.users.find_cn(str::url_decode(words[i + 1])));
+            write(database.users.find_cn(str::as_utf8(str::url_decode(words[i + 1]))));
         } else if (word == "/user-guid" && !is_last) {
             guid id{};
             str::hex_to_bytes(words[i + 1], id);

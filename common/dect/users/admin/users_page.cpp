@@ -10,7 +10,7 @@ namespace tarv_os {
 
 std::optional<std::string> users_page_request::value(const char* option) const {
     const char* found = str::args_value(words, option);
-    return found ? std::optional(str::url_decode(found)) : std::nullopt;
+    return found ? std::optional(str::as_utf8(str::url_decode(found))) : std::nullopt;
 }
 
 const char* ipei_error(dect_check result) {

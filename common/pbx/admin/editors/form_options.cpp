@@ -9,7 +9,7 @@ std::vector<form_option> form_options_of(arguments words) {
     size_t at = 0;
     while (auto group = str::args_next(words, at, {}, str::args_form::url_decoded))
         if (*group->first == '/')
-            options.push_back({group->first + 1, str::as_utf8(group->value.value_or(""))});
+            options.push_back({group->first + 1, std::move(group->value).value_or("")});
     return options;
 }
 

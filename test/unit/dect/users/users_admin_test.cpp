@@ -75,12 +75,15 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     set_passwords(rig.pbx(), nullptr, {.password = "master"});
     run_for(1);
     users_admin_client client(rig.users());
-    EXPECT_EQ(client.command("submit-user /cmd submit-user /save OK /cn Anna+Smith /dn Anna /e164 "
-                             "10 /pwd secret /pwd1 secret /gw.dsp Anna /gw.ac 1234 /gw.ipei "
-                             "/gw.end"),
-              "<show state=\"ok\"/>");
+    EXPECT_EQ(
+        client.command("submit-user /cmd submit-user /save OK /cn Anna+M%FCller /dn Anna /e164 "
+                       "10 /pwd secret /pwd1 secret /gw.dsp Anna /gw.ac 1234 /gw.ipei "
+                       "/gw.end"),
+        "<show state=\"ok\"/>");
     EXPECT_EQ(rig.user("10").password, "secret");
-    EXPECT_EQ(rig.entry("Anna Smith").values("pbx").back(), "<gw name=\"DECT\" ac=\"1234\"/>");
+    EXPECT_EQ(rig.entry("Anna M\u00fcller").values("pbx").back(),
+              "<gw name=\"DECT\" ac=\"1234\"/>");
+    EXPECT_TRUE(str::contains(client.command("show /user-cn Anna+M%FCller"), "e164=\"10\""));
 
     // The form stays open. Its echoed values can't become markup, and the password is unchanged.
     const std::string anna = "/guid " + guid_of(rig, "10");
@@ -89,7 +92,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     const xml_body_reader document(page);
     EXPECT_EQ(document.root("show").child("user").attribute("dn"), "<b>\"");
     EXPECT_EQ(document.root("show").child("user").attribute("e164"), text());
-    const dectuser* saved = rig.users().context().users.find_cn("Anna Smith");
+    const dectuser* saved = rig.users().context().users.find_cn("Anna M\u00fcller");
     ASSERT_TRUE(saved);
     EXPECT_EQ(saved->password, "secret");
     EXPECT_TRUE(saved->critical);
@@ -100,7 +103,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     EXPECT_TRUE(str::contains(both, "error=\"LDAP operation pending\"")) << both;
     EXPECT_TRUE(both.ends_with("<show state=\"ok\"/>")) << both;
     EXPECT_EQ(client.command("submit-user /save Delete " + anna), "<show state=\"ok\"/>");
-    EXPECT_TRUE(rig.entry("Anna Smith").attributes.empty());
+    EXPECT_TRUE(rig.entry("Anna M\u00fcller").attributes.empty());
 }
 
 // ---- Rights
