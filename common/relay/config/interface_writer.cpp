@@ -12,7 +12,7 @@ namespace tarv_os {
 form_fields::form_fields(arguments words) {
     for (size_t at = 0; at + 1 < words.size(); ++at)
         if (words[at][0] == '/' && words[at + 1][0] != '/')
-            values_[words[at] + 1] = str::url_decode(words[at + 1]);
+            values_[words[at] + 1] = str::as_utf8(str::url_decode(words[at + 1]));
 }
 
 const std::string* form_fields::find(const std::string& key) const {

@@ -70,6 +70,7 @@ TEST(relay_forms, a_text_is_the_same_after_a_restart) {
                                  "\"<x>' {y}",
                                  "/trace",
                                  "M\xc3\xbcller",
+                                 "M\xfcller", // in Latin-1
                                  "\xe4\xbd\xa0\xe5\xa5\xbd",
                                  "\xf0\x9f\x93\x9e b",
                                  "[\"",
@@ -102,8 +103,9 @@ TEST(relay_forms, a_text_is_the_same_after_a_restart) {
                 const std::string name = field.substr(0, field.find('='));
                 rig.command(lib_string("%s /%s %E", form, name, text));
                 const std::string shown = rig.command("xml-ifs");
-                const std::string expected = lib_string(
-                    " %s=\"%s\"", field.substr(field.find('=') + 1), str::xml_escape(text));
+                const std::string expected =
+                    lib_string(" %s=\"%s\"", field.substr(field.find('=') + 1),
+                               str::xml_escape(str::as_utf8(text)));
                 EXPECT_TRUE(str::contains(shown, expected)) << expected << " " << rig.lines()[0];
             }
         }
