@@ -66,7 +66,7 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
 
 template <class Way>
 route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_for_former) {
-    std::vector<pbx_connector_api*> before = caller().links().called_legs();
+    former_legs_ = caller().links().called_legs();
     const pbx_connector_api* const peer = caller().links().peer();
     auto former_target =
         std::tuple(std::exchange(called_, {}), std::exchange(picked_from_, {}),
@@ -75,6 +75,7 @@ route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_
 
     placing_ = placing::under_way;
     route_result result = place();
+    std::vector<pbx_connector_api*> before = std::exchange(former_legs_, {});
     const bool has_lost_a_leg = std::exchange(placing_, placing::no) == placing::has_lost_a_leg;
     const auto reaches_nobody_new = [&] {
         return caller().links().peer() == peer &&

@@ -120,6 +120,7 @@ private:
 
     // Defined in call_attempt_reach.cpp
     route_result look_up(pbx_user& by, std::string_view filter, routed_setup routed, branch on);
+    bool rings_already(const pbx_user& object, const sig_event_setup& setup) const;
     route_result reach(pbx_user& object, routed_setup routed, branch on);
     route_result reach_other_pbx(pbx_user& object, pbx_user& through, routed_setup routed);
     std::optional<route_result> offer_to_object(pbx_user& object, routed_setup& routed);
@@ -151,6 +152,7 @@ private:
     bool may_ask_network_ = true; // to divert the call
     std::optional<requested_diversion> asked_network_;
     placing placing_ = placing::no;
+    std::vector<pbx_connector_api*> former_legs_; // ring until others have been placed
     bool found_busy_ = false;   // a phone or fork was busy, so the caller hears that
     bool user_refuses_ = false; // the called user was busy or declined, so no fork rings early
     uint32_t named_leg_ = 0;    // the id of the called leg whose party the caller's phone names

@@ -94,7 +94,19 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
     return reach(*found.object, std::move(routed), on);
 }
 
+// Colleagues in a group may forward to each other, or to the same mobile.
+bool call_attempt::rings_already(const pbx_user& object, const sig_event_setup& setup) const {
+    return std::ranges::any_of(object.calls().legs(), [&](const pbx_connector_api* leg) {
+        const endpoint_addr& called = leg->parties().own;
+        return leg->links().calling_leg() == &caller() && !leg->released() &&
+               called.number.digits() == setup.cdpn.digits() && called.h323 == setup.dest_email &&
+               !std::ranges::count(former_legs_, leg);
+    });
+}
+
 route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch on) {
+    if (on == branch::fork && rings_already(object, routed.setup))
+        return route_result::placed();
     if (!routed.setup.hops--)
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))

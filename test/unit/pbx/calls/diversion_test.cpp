@@ -318,6 +318,27 @@ TEST(pbx_fork, the_first_answer_wins_and_only_the_last_refusal_counts) {
     EXPECT_EQ(again->cause(), cause_user_busy);
 }
 
+// Otherwise a mobile gets two calls, and its mailbox may answer the second one.
+TEST(pbx_fork, colleagues_who_forward_to_the_same_phone_let_it_ring_once) {
+    office rig;
+    const pbx_phone line = rig.add_phone("line", "0", {"<pseudo type='trunk'/>"});
+    rig.put_user("shop", "50", {"<fork e164='20'/>", "<fork e164='30'/>", rule("cfnr", "51")});
+    rig.put_user("all", "51", {"<fork e164='30'/>", "<fork e164='20'/>"});
+    rig.put_user("carol", "30", {rule("cfu", "20")});
+    const fake_call_ptr first = rig.ring(rig.anna, "50", rig.bob).called;
+    EXPECT_FALSE(rig.bob.call());
+    rig.wait(15);
+    EXPECT_TRUE(first->is_over());
+    EXPECT_TRUE(rig.bob.call());
+    EXPECT_FALSE(rig.bob.call());
+
+    for (const auto& [name, number] : {std::pair{"bob", "20"}, {"carol", "30"}})
+        rig.put_user(name, number, {rule("cfu", "00171")});
+    rig.anna.dial("50");
+    EXPECT_TRUE(line.call());
+    EXPECT_FALSE(line.call());
+}
+
 TEST(pbx_fork, a_delayed_fork_rings_immediately_when_the_phones_have_failed) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30' delay='20'/>"});
