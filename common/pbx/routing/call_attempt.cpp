@@ -60,6 +60,8 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
     routed_.setup.media = routed_setup::of_party_at(transferred).setup.media;
     caller_changed();
     rehome(transferred);
+    for (const pbx_connector_api* called_leg : transferred.links().called_legs())
+        called_leg_sends_tone(*called_leg); // this caller's line may divert unanswered calls
 }
 
 // ---- Destinations
@@ -283,7 +285,8 @@ void call_attempt::on_incomplete() {
 
 // Ticks after which an unanswered call is diverted; 0 if it isn't.
 uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
-    const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(routed_.facilities);
+    const auto* control =
+        find_facility<fty_event_tarvelonics_pbx_control>(caller().setup().facilities);
     const bool caller_asks = control && control->control == pbx_control::divert_on_no_reply;
     const bool user_asks =
         routed_.may_be_diverted() &&

@@ -237,6 +237,27 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
     }
 }
 
+// Otherwise such a caller waits in silence until hanging up.
+TEST(pbx_trunk, diverts_a_transferred_caller_whom_nobody_answers) {
+    for (const bool rings_before : {false, true}) {
+        trunk_office rig("", "<no-resp e164='30'/>");
+        rig.call_in("10");
+        const fake_call_ptr at_anna = rig.anna.call();
+        at_anna->answer();
+        pbx_connector_api& with_caller = rig.leg_of("anna");
+        if (rings_before)
+            rig.anna.dial("20");
+        else
+            at_anna->transfer_to("20");
+        const fake_call_ptr at_bob = rig.bob.call();
+        at_bob->alert();
+        EXPECT_TRUE(!rings_before || transfer(with_caller, rig.leg_of("anna")));
+        rig.wait(15);
+        EXPECT_TRUE(at_bob->is_over()) << rings_before;
+        EXPECT_TRUE(rig.carol.call()) << rings_before;
+    }
+}
+
 TEST(pbx_trunk, diverts_once_for_each_reason) {
     trunk_office rig("", "<busy e164='30'/><incomplete e164='10'/>");
     const fake_call_ptr in = rig.call_in("20");
