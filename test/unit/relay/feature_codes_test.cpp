@@ -150,6 +150,20 @@ TEST(feature_codes, a_phone_withholds_its_number_also_on_the_next_line) {
     EXPECT_TRUE(out->setup().cgpn.is_restricted());
 }
 
+TEST(feature_codes, a_number_is_withheld_only_on_the_next_call) {
+    phone_at_a_port rig;
+    for (const char* dialled_at_once : {"30", ""}) {
+        rig.dial("*32#");
+        for (const bool is_next : {true, false}) {
+            const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to(dialled_at_once)),
+                                out = rig.network.take_call();
+            EXPECT_EQ(out->setup().cgpn.is_restricted(), is_next) << dialled_at_once;
+            phone->send(sig_event_info{.cdpn = party_number::from_text("4")});
+            phone->hang_up();
+        }
+    }
+}
+
 // A phone in a lift has no keys.
 TEST(feature_codes, a_map_gives_a_phone_its_hotline_if_the_pbx_is_down) {
     phone_at_a_port rig("->112");
