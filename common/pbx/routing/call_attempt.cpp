@@ -195,7 +195,6 @@ route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_part
         return route_result::refused(cause_facility_rejected);
     if (by != called_ && routed_.setup.hops) // otherwise forks could deflect a call in circles
         --routed_.setup.hops;
-    routed_.diversions.clear(); // colleagues may deflect a call to and fro
     // serve_reroute() sends the result to this leg, and then releases the leg.
     called_leg.links().set_calling_leg(nullptr);
     const route_result result = by == called_

@@ -162,6 +162,19 @@ TEST(pbx_diversion, a_phone_deflects_a_call_within_its_users_filter) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+// Otherwise each of the phones would list eight missed calls.
+TEST(pbx_diversion, phones_that_deflect_all_calls_to_each_other_are_busy) {
+    office rig;
+    const pbx_phone mailbox = rig.add_phone("mailbox", "40");
+    rig.put_user("bob", "20", {rule("cfb", "40")});
+    rig.anna.dial("20");
+    for (const auto& [phone, other] :
+         {std::pair(rig.bob, "30"), {rig.carol, "20"}, {rig.bob, "30"}})
+        phone.call()->send_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text(other)}});
+    EXPECT_TRUE(mailbox.call());
+}
+
 TEST(pbx_diversion, the_caller_is_released_if_an_observer_ends_all_ringing_calls) {
     struct observer final : pbx_connector_info {
         void connector_added(pbx_connector_api& added, const leg_start&) override {
