@@ -61,35 +61,30 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
     caller_changed();
     rehome(transferred);
     for (const pbx_connector_api* called_leg : transferred.links().called_legs())
-        called_leg_sends_tone(*called_leg); // this caller's line may divert unanswered calls
+        called_leg_rings(*called_leg); // this caller's line may divert unanswered calls
 }
 
 // ---- Destinations
 
 template <class Way>
 route_result call_attempt::replace_called_legs(Way place, const cause_ie& cause_for_former) {
-    former_legs_ = caller().links().called_legs();
     const pbx_connector_api* const peer = caller().links().peer();
-    auto former_target =
-        std::tuple(std::exchange(called_, {}), std::exchange(picked_from_, {}),
-                   std::exchange(delayed_forks_, {}), std::exchange(found_busy_, {}),
-                   std::exchange(user_refuses_, {}), std::exchange(asked_network_, {}));
-
-    placing_ = placing::under_way;
+    called_party former_party = std::exchange(called_, {});
+    placement now{.former_legs = caller().links().called_legs()};
+    placing_ = &now;
     route_result result = place();
-    std::vector<pbx_connector_api*> before = std::exchange(former_legs_, {});
-    const bool has_lost_a_leg = std::exchange(placing_, placing::no) == placing::has_lost_a_leg;
+    placing_ = nullptr;
+    std::vector<pbx_connector_api*>& before = now.former_legs;
     const auto reaches_nobody_new = [&] {
         return caller().links().peer() == peer &&
                std::ranges::all_of(
                    caller().links().called_legs(),
                    [&](const pbx_connector_api* leg) { return std::ranges::count(before, leg); });
     };
-    if (result && has_lost_a_leg && reaches_nobody_new())
+    if (result && now.has_lost_a_leg && reaches_nobody_new())
         result = route_result::refused(cause_normal_unspecified);
     if (!result) {
-        std::tie(called_, picked_from_, delayed_forks_, found_busy_, user_refuses_,
-                 asked_network_) = std::move(former_target);
+        called_ = std::move(former_party);
         if (!before.empty())
             release_if_alone(caller(), result.cause); // the former phones have stopped ringing
         return result;
@@ -124,8 +119,7 @@ route_result call_attempt::dial(pbx_user& by) {
 route_result call_attempt::dial(pbx_user& by, const pbx_connector_api& ordering,
                                 const sig_party& target, std::vector<event> more_facilities) {
     routed_setup routed = with(std::move(more_facilities));
-    routed.last_diverter = by.ref();
-    routed.set_called(target);
+    routed.send_on(by, target);
     return replace_called_legs(
         [&] { return look_up(by, filter_at(ordering, by), std::move(routed), branch::main); });
 }
@@ -145,10 +139,10 @@ route_result call_attempt::call_user(pbx_user& user, std::vector<event> more_fac
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
     // The user who was called first, even if others have picked the call up since.
-    const user_ref former = called_ ? called_ : picked_from_;
+    const user_ref former = called_.user ? called_.user : called_.picked_from;
     route_result result = call_user(user, std::move(more_facilities), branch::phones_only);
     if (result)
-        picked_from_ = former;
+        called_.picked_from = former;
     return result;
 }
 
@@ -164,14 +158,15 @@ route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversi
 // A SIP line diverts the call at once. An H.323 stack keeps the request back until the setup has an
 // answer, which on_incomplete() gives after a short wait.
 void call_attempt::wait_for_network() {
-    if (!asked_network_ || !leg())
+    if (!called_.asked_network || !leg())
         return;
     const bool is_request_sent = caller().state().code() >= call_state::complete;
     incomplete_timer_.start(is_request_sent ? 5 * ticks_per_second : ticks_per_second / 2);
 }
 
 bool call_attempt::network_answers(network_reply reply) {
-    const std::optional<requested_diversion> asked = std::exchange(asked_network_, std::nullopt);
+    const std::optional<requested_diversion> asked =
+        std::exchange(called_.asked_network, std::nullopt);
     if (!asked)
         return false;
     incomplete_timer_.stop_if_pending();
@@ -193,11 +188,11 @@ route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_part
     pbx_user* by = called_leg.user();
     if (!by)
         return route_result::refused(cause_facility_rejected);
-    if (by != called_ && routed_.setup.hops) // otherwise forks could deflect a call in circles
+    if (by != called_.user && routed_.setup.hops) // otherwise forks could deflect a call in circles
         --routed_.setup.hops;
     // serve_reroute() sends the result to this leg, and then releases the leg.
     called_leg.links().set_calling_leg(nullptr);
-    const route_result result = by == called_
+    const route_result result = by == called_.user
                                     ? divert(*by, target, kind)
                                     : forward(*by, target, kind, routed_.clone(), branch::fork);
     // ring() stores the hops that are left, but not for a line, which may deflect the call again.
@@ -227,7 +222,7 @@ void call_attempt::collect_digits() {
         // number.
         const bool can_check =
             wanted || dialled_.digit_count() || filter_at(caller(), *user).empty();
-        if (object && called_ == object && object->kind() == user_kind::gateway && can_check)
+        if (object && called_.user == object && object->kind() == user_kind::gateway && can_check)
             digits_ = digits::passed_on;
     } else if (may_become_longer && result.cause.is(cause_invalid_number) && leg()) {
         incomplete_timer_.start(pbx_.settings().incomplete);
@@ -264,7 +259,7 @@ bool call_attempt::add_digits(sig_event_info& info) {
 }
 
 void call_attempt::on_incomplete() {
-    if (asked_network_ && caller().state().code() < call_state::complete) {
+    if (called_.asked_network && caller().state().code() < call_state::complete) {
         caller().xmit(sig_event_call_proc{});
         return wait_for_network();
     }
@@ -289,7 +284,7 @@ uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     const bool caller_asks = control && control->control == pbx_control::divert_on_no_reply;
     const bool user_asks =
         routed_.may_be_diverted() &&
-        find_diversion(user, diversion_kind::cfnr, caller(), routed_.last_diverter);
+        find_diversion(user, diversion_kind::cfnr, caller(), routed_.last_diverter());
     if (user.kind() != user_kind::user || !(caller_asks || user_asks))
         return 0;
     const uint32_t seconds = user.settings().cfnr.value_or(0);
@@ -315,13 +310,13 @@ void call_attempt::on_no_reply() {
 
 bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, cause_ie& cause) {
     reply_timers_.leg_failed(called_leg.id());
-    found_busy_ |= cause.is(cause_user_busy);
-    if (placing_ != placing::no) {
-        placing_ = placing::has_lost_a_leg;
+    called_.found_busy |= cause.is(cause_user_busy);
+    if (placing_) {
+        placing_->has_lost_a_leg = true;
         return true;
     }
 
-    pbx_user* user = called_;
+    pbx_user* user = called_.user;
     const bool users_phone = user && called_leg.user() == user;
     const bool busy_at_all_phones =
         users_phone && cause.is(cause_user_busy) && user->settings().is_busy_with_any_phone();
@@ -329,8 +324,8 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
     // If a fork leads to a colleague who is busy or declines, others may still take the call.
     const bool declined =
         cause.is(cause_call_rejected) && called_leg.state().has_seen(call_message::x_alert);
-    user_refuses_ |= users_phone && (declined || cause.is(cause_user_busy));
-    if (!user_refuses_)
+    called_.refuses |= users_phone && (declined || cause.is(cause_user_busy));
+    if (!called_.refuses)
         ring_remaining_forks();
     // An object to which a fork leads may have begun another attempt, and that may have failed.
     const bool is_over = !leg() && !of(caller());
@@ -338,7 +333,8 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
         return true;
     if (call_original_user())
         return true;
-    if (found_busy_ && !cause.is(cause_user_busy)) // a phone's own "user busy" keeps its location
+    // A phone's own "user busy" keeps its location.
+    if (called_.found_busy && !cause.is(cause_user_busy))
         cause = cause_ie::of(cause_user_busy);
     if (user && divert_after_failure(*user, cause))
         return true;
@@ -348,19 +344,19 @@ bool call_attempt::continue_after_failure(const pbx_connector_api& called_leg, c
 
 // Forks ring before their time if nothing else rings.
 void call_attempt::ring_remaining_forks() {
-    while (!delayed_forks_.empty() && !still_rings(caller()))
+    while (has_delayed_forks() && !still_rings(caller()))
         ring_next_forks();
 }
 
 // Gives the call back if the user who picked it up doesn't answer.
 bool call_attempt::call_original_user() {
-    pbx_user* original = std::exchange(picked_from_, {});
+    pbx_user* original = std::exchange(called_.picked_from, {});
     return original && call(*original);
 }
 
 bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause) {
     // Some phones reject all calls without ringing while their user doesn't want to be disturbed.
-    const bool busy = user_refuses_ || cause.is(cause_user_busy) || cause.is(cause_call_rejected);
+    const bool busy = called_.refuses || cause.is(cause_user_busy) || cause.is(cause_call_rejected);
     // The last causes are those of a phone that was lost a moment ago and is still registered, and
     // of a busy line to a phone outside.
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||

@@ -52,8 +52,9 @@ public:
     // ---- Events during the attempt
 
     bool add_digits(sig_event_info& info); // true: the called legs need the digits, too
-    void called_leg_proceeds(const pbx_connector_api& called_leg);
-    void called_leg_sends_tone(const pbx_connector_api& called_leg) {
+    void called_leg_proceeds(const pbx_connector_api& called_leg); // starts the time for the answer
+    // Like called_leg_proceeds(), but if the time for the answer is running, it runs on.
+    void called_leg_rings(const pbx_connector_api& called_leg) {
         if (!reply_timers_.contains(called_leg.id()))
             called_leg_proceeds(called_leg);
     }
@@ -80,7 +81,7 @@ public:
     // Call this when the caller is another party: legs placed later then show the new caller.
     void caller_changed() { routed_.set_calling(caller()); }
     const routed_setup& routed() const { return routed_; }
-    bool has_delayed_forks() const { return !delayed_forks_.empty(); }
+    bool has_delayed_forks() const { return !called_.delayed_forks.empty(); }
     void end();
 
 private:
@@ -88,8 +89,6 @@ private:
     // and the called user's own forks and no-reply time don't apply.
     enum class branch : uint8_t { main, fork, phones_only, back };
     enum class digits : uint8_t { complete, collected_here, passed_on };
-    // Legs that fail while others are still being placed are handled when all have been placed.
-    enum class placing : uint8_t { no, under_way, has_lost_a_leg };
     struct requested_diversion {
         user_ref by;
         sig_party target;
@@ -99,6 +98,21 @@ private:
     struct delayed_fork {
         uint64_t id;
         uint32_t delay; // remaining seconds
+    };
+    // The party that is being called. The caller keeps it if the call can't be sent elsewhere.
+    struct called_party {
+        user_ref user; // diversions and forks of this user apply
+        // The user whose call was picked up, and whose no-reply rule still applies.
+        user_ref picked_from;
+        std::vector<delayed_fork> delayed_forks; // forks that don't ring yet, the earliest first
+        bool found_busy = false; // a phone or fork was busy, so the caller hears that
+        bool refuses = false;    // the user was busy or declined, so no fork rings early
+        std::optional<requested_diversion> asked_network; // the line was asked to divert the call
+    };
+    // Legs that fail while others are still being placed are handled when all have been placed.
+    struct placement {
+        std::vector<pbx_connector_api*> former_legs; // ring until others have been placed
+        bool has_lost_a_leg = false;
     };
 
     void new_state(uint16_t flags, const char* message, bool repeat) override;
@@ -139,25 +153,18 @@ private:
     void wait_for_next_forks();
 
     pbx_connector_api& caller() const { return *caller_; }
-    pbx_user* callee() const { return called_ ? called_ : picked_from_; }
+    pbx_user* callee() const { return called_.user ? called_.user : called_.picked_from; }
 
     pbx_api& pbx_;
     pbx_connector_api* caller_; // unlike leg(), still set after end()
     routed_setup routed_;       // setup for the party that is being called now
     digits digits_ = digits::complete;
     party_number dialled_; // the number that the caller's filter checks
-    user_ref called_;      // the user whose diversions and forks apply
-    // The user whose call was picked up, and whose no-reply rule still applies.
-    user_ref picked_from_;
-    bool may_ask_network_ = true; // to divert the call
-    std::optional<requested_diversion> asked_network_;
-    placing placing_ = placing::no;
-    std::vector<pbx_connector_api*> former_legs_; // ring until others have been placed
-    bool found_busy_ = false;   // a phone or fork was busy, so the caller hears that
-    bool user_refuses_ = false; // the called user was busy or declined, so no fork rings early
-    uint32_t named_leg_ = 0;    // the id of the called leg whose party the caller's phone names
+    called_party called_;
+    placement* placing_ = nullptr; // null: all legs have been placed
+    bool may_ask_network_ = true;  // to divert the call
+    uint32_t named_leg_ = 0;       // the id of the called leg whose party the caller's phone names
     endpoint_addr named_party_;
-    std::vector<delayed_fork> delayed_forks_; // forks that don't ring yet, the earliest first
     pbx_timer incomplete_timer_; // limits the wait for digits, or for the network to divert
     reply_timers reply_timers_;
     pbx_timer fork_timer_;

@@ -96,11 +96,11 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
 
 // Colleagues in a group may forward to each other, or to the same mobile.
 bool call_attempt::rings_already(const pbx_user& object, const sig_event_setup& setup) const {
-    return std::ranges::any_of(object.calls().legs(), [&](const pbx_connector_api* leg) {
+    return std::ranges::any_of(caller().links().called_legs(), [&](const pbx_connector_api* leg) {
         const endpoint_addr& called = leg->parties().own;
-        return leg->links().calling_leg() == &caller() && !leg->released() &&
+        return leg->user() == &object && !leg->released() &&
                called.number.digits() == setup.cdpn.digits() && called.h323 == setup.dest_email &&
-               !std::ranges::count(former_legs_, leg);
+               !(placing_ && std::ranges::count(placing_->former_legs, leg));
     });
 }
 
@@ -121,12 +121,12 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
     }
     if (pbx_user* through = pbx_.peers().resolve_object(object)) {
         if (on == branch::main)
-            called_ = object.kind() == user_kind::gateway ? object.ref() : user_ref();
+            called_.user = object.kind() == user_kind::gateway ? object.ref() : user_ref();
         return reach_other_pbx(object, *through, std::move(routed));
     }
     if (const auto taken = offer_to_object(object, routed)) {
         if (on == branch::main)
-            called_ = object.ref();
+            called_.user = object.ref();
         return *taken;
     }
     if (object.kind() == user_kind::user && user_completions::are_concerned(routed)) {
@@ -135,11 +135,10 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
             return route_result::refused(cause_normal);
         // The caller has found the party busy to whom the user forwards calls.
         const std::optional<sig_party> target =
-            find_diversion(object, diversion_kind::cfu, caller(), routed.last_diverter);
+            find_diversion(object, diversion_kind::cfu, caller(), routed.last_diverter());
         if (!target)
             return completions.add_request(caller(), routed);
-        routed.last_diverter = object.ref();
-        routed.set_called(*target);
+        routed.send_on(object, *target);
         return look_up(object, diversion_filter(object), std::move(routed), on);
     }
     if (const auto diverted = follow_rule(object, diversion_kind::cfu, routed, on))
@@ -203,7 +202,7 @@ std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_
     if (!follows || !routed.may_be_diverted())
         return std::nullopt;
     const std::optional<sig_party> target =
-        find_diversion(user, kind, caller(), routed.last_diverter);
+        find_diversion(user, kind, caller(), routed.last_diverter());
     if (!target)
         return std::nullopt;
     return forward(user, *target, kind, routed.clone(), on);
@@ -235,17 +234,15 @@ route_result call_attempt::forward(pbx_user& by, const sig_party& target, divers
     if (on == branch::main && may_ask_network_ &&
         reroute_by_network(caller(), by, target, reason)) {
         may_ask_network_ = false;
-        asked_network_ = {by.ref(), target, kind, std::move(routed)};
+        called_.asked_network = {by.ref(), target, kind, std::move(routed)};
         return route_result::placed();
     }
 
     if (routed.repeats_diversion(by, target))
         return route_result::refused(cause_user_busy);
-    routed.diversions.emplace_back(by.ref(), target);
     const sig_party diverting = user_seen_by(by, caller().user());
     routed.add_diversion(diverting, by.display_name(), reason);
-    routed.last_diverter = by.ref();
-    routed.set_called(target);
+    routed.send_on(by, target);
     const route_result result = look_up(by, diversion_filter(by), std::move(routed), on);
     if (result && on == branch::main) {
         const event notice =
@@ -271,7 +268,7 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
         routed_setup before = std::exchange(routed_, routed.clone());
         rings |= ordinary && ring_forks(user, routed, busy, rings);
         if (rings)
-            called_ = user.ref();
+            called_.user = user.ref();
         else
             routed_ = std::move(before);
     } else if (on == branch::back && !rings) {
@@ -280,9 +277,7 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
     if (rings)
         return route_result::placed();
 
-    bool was_busy = busy;
-    if (!busy && on != branch::fork)
-        was_busy = std::exchange(found_busy_, false);
+    const bool was_busy = busy || (on != branch::fork && std::exchange(called_.found_busy, false));
     const auto diverted =
         follow_rule(user, was_busy ? diversion_kind::cfb : diversion_kind::cfnr, routed, on);
     // If the call has gone in circles, its trunk must learn that: it would divert a busy or absent
@@ -342,7 +337,7 @@ bool call_attempt::goes_in_circles(const pbx_user& user, const routed_setup& rou
         const call_attempt* attempt = of(forked_from ? *forked_from : *other);
         // A call that comes back has fewer hops left. One that doesn't may replace the first call:
         // the caller is diverted to a user whose phone already rings as a fork.
-        if (!attempt || attempt->called_ != &user ||
+        if (!attempt || attempt->called_.user != &user ||
             attempt->routed_.setup.hops <= routed.setup.hops)
             continue;
         if (conference != call_identifier{} && conference == other->ids().conference)
@@ -376,7 +371,7 @@ bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool b
         if (fork && (waits_itself || delay == skipped)) {
             rings |= ring_fork(*fork, routed.clone(), delay - skipped, busy);
         } else if (fork) {
-            delayed_forks_.push_back({id, delay - skipped});
+            called_.delayed_forks.push_back({id, delay - skipped});
         }
     }
     return rings;
@@ -393,8 +388,7 @@ bool call_attempt::ring_mobiles(pbx_user& user, const routed_setup& routed) {
 
 bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay, bool busy) {
     pbx_user& user = fork.user();
-    routed.last_diverter = user.ref();
-    routed.set_called(fork.record().target.party());
+    routed.send_on(user, fork.record().target.party());
     routed.facilities.emplace_back(fty_event_forked{});
 
     route_result result = route_result::refused(cause_no_route_to_destination);
@@ -404,27 +398,27 @@ bool call_attempt::ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay
         result = mobility->fork_call(
             caller(), fork, routed.setup,
             {.delay = delay, .user_is_busy = busy, .no_reply_time = no_reply_time(user)});
-    found_busy_ |= !result && result.cause.is(cause_user_busy);
+    called_.found_busy |= !result && result.cause.is(cause_user_busy);
     return static_cast<bool>(result);
 }
 
 void call_attempt::wait_for_next_forks() {
-    if (delayed_forks_.empty() || !leg())
+    if (!has_delayed_forks() || !leg())
         fork_timer_.stop_if_pending();
     else
-        fork_timer_.start(delayed_forks_.front().delay * ticks_per_second);
+        fork_timer_.start(called_.delayed_forks.front().delay * ticks_per_second);
 }
 
 void call_attempt::ring_next_forks() {
-    std::vector<delayed_fork> waiting = std::exchange(delayed_forks_, {});
+    std::vector<delayed_fork> waiting = std::exchange(called_.delayed_forks, {});
     for (const auto [id, delay] : waiting) {
-        pbx_fork* fork = called_ && leg() ? called_->forks().find(id) : nullptr;
+        pbx_fork* fork = called_.user && leg() ? called_.user->forks().find(id) : nullptr;
         if (!fork)
             continue;
         if (delay == waiting.front().delay)
             ring_fork(*fork, routed_.clone());
         else
-            delayed_forks_.push_back({id, delay - waiting.front().delay});
+            called_.delayed_forks.push_back({id, delay - waiting.front().delay});
     }
     wait_for_next_forks();
 }

@@ -82,7 +82,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         if (from_phone && leg.state().code() < call_state::alerting)
             leg.state().set_call_state(call_message::x_alert);
         if (attempt)
-            attempt->called_leg_sends_tone(leg);
+            attempt->called_leg_rings(leg);
     }
     if (caller.state().was_connected())
         return;

@@ -68,7 +68,7 @@ route_result divert(pbx_user& user, pbx_connector_api& caller, diversion_kind ki
     if (!attempt || !attempt->routed().may_be_diverted())
         return route_result::refused(cause_facility_rejected);
     const std::optional<sig_party> target =
-        find_diversion(user, kind, caller, attempt->routed().last_diverter);
+        find_diversion(user, kind, caller, attempt->routed().last_diverter());
     return target ? attempt->divert(user, *target, kind)
                   : route_result::refused(cause_facility_rejected);
 }

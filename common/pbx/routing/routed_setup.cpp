@@ -19,7 +19,7 @@ routed_setup routed_setup::of_party_at(const pbx_connector_api& leg) {
 }
 
 routed_setup routed_setup::clone() const {
-    return {setup, clone_facilities(facilities), last_diverter, diversions};
+    return {setup, clone_facilities(facilities), sent_on};
 }
 
 void routed_setup::set_calling(const pbx_connector_api& leg) {
@@ -37,6 +37,11 @@ void routed_setup::set_called(const sig_party& party) {
     setup.cdpn = party.number;
     setup.dest_email = party.name;
     setup.sending_complete = true;
+}
+
+void routed_setup::send_on(const pbx_user& by, const sig_party& to) {
+    sent_on.emplace_back(by.ref(), to);
+    set_called(to);
 }
 
 void routed_setup::add_diversion(const sig_party& by, const std::string& name, uint16_t reason) {
@@ -120,7 +125,7 @@ bool routed_setup::may_be_diverted() const {
 bool routed_setup::repeats_diversion(const pbx_user& by, const sig_party& target) const {
     constexpr uint32_t most_diversions = 15; // H.450.3 has 4 bits for their number
     const auto* last = find_facility<fty_event_diverting_leg2>(facilities);
-    return std::ranges::count(diversions, std::pair(by.ref(), target)) ||
+    return std::ranges::count(sent_on, std::pair(by.ref(), target)) ||
            (last && last->counter >= most_diversions);
 }
 

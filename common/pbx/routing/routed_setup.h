@@ -14,8 +14,8 @@ class pbx_registration;
 struct routed_setup {
     sig_event_setup setup; // its own `facilities` are ignored
     std::vector<event> facilities;
-    user_ref last_diverter = {}; // the last user who transferred or diverted the call
-    std::vector<std::pair<user_ref, sig_party>> diversions = {}; // who has diverted it to whom
+    // The users who have transferred, forked or diverted the call, each with the new party.
+    std::vector<std::pair<user_ref, sig_party>> sent_on = {};
 
     // A call for the party at a leg that is already answered. Its media are negotiated when the
     // called party answers.
@@ -24,6 +24,10 @@ struct routed_setup {
 
     void set_calling(const pbx_connector_api& leg); // number and name, unless the name is withheld
     void set_called(const sig_party& party);        // a complete number or name
+    void send_on(const pbx_user& by, const sig_party& to);
+    const pbx_user* last_diverter() const {
+        return sent_on.empty() ? nullptr : sent_on.back().first.get();
+    }
     // Records a diversion by a user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
     void add_diversion(const sig_party& by, const std::string& name, uint16_t reason);
     // Until now, the numbers of the caller and of others are as the caller dials them. Replaces
@@ -33,8 +37,8 @@ struct routed_setup {
     // True for a call between people, false for one that only carries a message or a subscription.
     bool is_ordinary() const;
     bool may_be_diverted() const; // ordinary, and diversions aren't overridden
-    // True if the user has diverted the call to that party before, because they forward to each
-    // other. Between PBXs diversions are only counted, so there the call goes some rounds.
+    // True if the user has sent the call to that party before, because they forward to each other.
+    // Between PBXs diversions are only counted, so there the call goes some rounds.
     bool repeats_diversion(const pbx_user& by, const sig_party& target) const;
 };
 
