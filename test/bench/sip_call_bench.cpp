@@ -2,6 +2,7 @@
 // work of the peer and the call layer.
 #include "test/bench/ratio.h"
 #include "test/bench/sip_trunk.h"
+#include "test/unit/protocol/sip/sip_registrant.h"
 
 using namespace tarv_os;
 
@@ -31,6 +32,37 @@ static void sip_call_while_many_are_up(benchmark::State& state) {
     compare_with_first_calls(state, &sip_trunk::set_up);
 }
 RATIO_BENCHMARK(sip_call_while_many_are_up);
+
+// Places calls at the secondary server while the primary is down, whose calls are still up.
+static void time_calls_at_the_secondary(stopwatch& cost, int at_the_primary) {
+    sip_registrant line;
+    line.config.alt_gk = sip_registrant::secondary;
+    line.start();
+    line.grant(120);
+    line.grant(1000000, "", sip_registrant::secondary);
+    for (int n = 0; n < at_the_primary; ++n)
+        line.connect_outgoing();
+    line.pass(125 * ticks_per_second);
+    line.peer.addr.addr = sip_registrant::secondary;
+    line.connect_outgoing();
+    auto call = [&] {
+        line.dial();
+        line.respond("INVITE", 486);
+        line.calls.back().close();
+        line.calls.pop_back();
+        line.pass(32 * ticks_per_second);
+        line.forget();
+    };
+    cost.turns(200, call);
+}
+
+static void sip_call_at_the_secondary_while_many_are_up(benchmark::State& state) {
+    compare_in_turns(state, 1.5, 4, [](stopwatch& among_many, stopwatch& alone) {
+        time_calls_at_the_secondary(alone, 0);
+        time_calls_at_the_secondary(among_many, 10000);
+    });
+}
+RATIO_BENCHMARK(sip_call_at_the_secondary_while_many_are_up);
 
 static void sip_calls_leave_no_memory_behind(benchmark::State& state) {
     constexpr int calls = 10000;

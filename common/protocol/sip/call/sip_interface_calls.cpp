@@ -5,8 +5,6 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
-#include <algorithm>
-
 namespace tarv_os {
 
 sip_interface_calls::sip_interface_calls(sip_signaling& sig_app) : sig_app_(sig_app) {}
@@ -55,15 +53,22 @@ void sip_interface_calls::listen(sip_call_user& user) {
     listeners_.put_tail(user);
 }
 
+// False also for control calls, and for calls without an endpoint.
+static bool is_call_elsewhere(const sip_call& call, const std::optional<ip_addr>& addr) {
+    return !call.is_control() && call.client() && call.client()->remote().addr != addr;
+}
+
+// Begins with the newest call, because calls at a server that is down may outlive it in thousands.
 bool sip_interface_calls::busy(const std::optional<ip_addr>& except) const {
-    return std::ranges::any_of(calls_, [&](const sip_call& call) {
-        return !call.is_control() && call.client() && call.client()->remote().addr != except;
-    });
+    const sip_call* call = calls_.last();
+    while (call && !is_call_elsewhere(*call, except))
+        call = calls_.previous(*call);
+    return call;
 }
 
 void sip_interface_calls::verify_sessions(const ip_addr& except) {
     for (sip_call& call : calls_)
-        if (!call.is_control() && call.client() && call.client()->remote().addr != except)
+        if (is_call_elsewhere(call, except))
             call.verify_session();
 }
 
