@@ -21,6 +21,13 @@ void start_with_both(sip_registrant& rig) {
     ASSERT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
 
+// A server that was down answers the probe, and then the new registration.
+void come_back(sip_registrant& rig, const ip_addr& server, unsigned granted) {
+    rig.answer(200, "", server);
+    rig.pass(1);
+    rig.grant(granted, "", server);
+}
+
 TEST(sip_signaling, uses_the_secondary_while_the_primary_is_down) {
     sip_registrant rig;
     start_with_both(rig);
@@ -51,9 +58,7 @@ TEST(sip_signaling, only_a_call_there_keeps_it_at_the_secondary) {
     rig.answer(486, "", secondary, "INVITE");
     rig.pass(1);
     EXPECT_EQ(rig.last_to(primary, "REGISTER").header("Expires"), "0");
-    rig.answer(200);
-    rig.pass(1);
-    rig.grant(120);
+    come_back(rig, primary, 120);
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
 
@@ -87,9 +92,7 @@ TEST(sip_signaling, after_an_outage_the_server_is_asked_for_its_call) {
     rig.pass(121 * ticks_per_second);
     ASSERT_EQ(rig.registration_news(), "down 0x1");
     rig.wait_for_message();
-    rig.answer(200);
-    rig.pass(1);
-    rig.grant(120);
+    come_back(rig, primary, 120);
     std::ignore = rig.sent();
     rig.pass(4 * ticks_per_second);
     ASSERT_EQ(rig.sent(), "INVITE");
@@ -107,9 +110,7 @@ TEST(sip_signaling, after_an_outage_both_servers_are_asked_for_their_calls) {
     rig.connect_outgoing();
     rig.pass(125 * ticks_per_second);
     rig.wait_for_message();
-    rig.answer(200, "", secondary);
-    rig.pass(1);
-    rig.grant(120, "", secondary);
+    come_back(rig, secondary, 120);
     std::ignore = rig.sent();
     rig.pass(4 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE");
@@ -125,9 +126,7 @@ TEST(sip_signaling, a_call_outlives_its_server_when_the_secondary_begins_to_answ
     rig.pass(130 * ticks_per_second);
     while (rig.last("REGISTER").to.addr != secondary)
         rig.wait_for_message();
-    rig.answer(200, "", secondary);
-    rig.pass(1);
-    rig.grant(3600, "", secondary);
+    come_back(rig, secondary, 3600);
     EXPECT_TRUE(rig.registration_news().ends_with("down 0x1, up 10.0.0.8"));
     rig.pass(60 * ticks_per_second);
     EXPECT_EQ(app.received(), "");
