@@ -146,7 +146,8 @@ private:
                 continue;
             const std::string name = each->who->name, number = number_of(*party);
             const phone_display shown = display_of(*each->call, each->dialled);
-            if (shown.number != number)
+            const bool is_own_call = party->user() == leg->user(); // may show a withheld number
+            if (shown.number != number && !is_own_call)
                 wrong("a phone shows a wrong number",
                       lib_string("%s sees '%s' and has '%s'", name, shown.number, number));
             if (leg->state().is(call_state::connected) && party->user() && !shown.name.empty() &&
@@ -155,7 +156,7 @@ private:
                       lib_string("%s sees '%s' and has '%s'", name, shown.name, number));
             if (leg->state().is(call_state::connected) && party->is_media_end())
                 check_sound(*each, *leg, *party, shown.is_held);
-            if (party->user() != leg->user())
+            if (!is_own_call)
                 check_lamp_and_client(*each->who, *leg, number);
         }
     }
