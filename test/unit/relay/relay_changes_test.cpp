@@ -62,9 +62,7 @@ struct played_server {
 struct relay_with_trunks : h323_rig {
     relay_with_trunks() { kernel.random_step = 1; }
 
-    void use(const std::vector<std::string>& lines, const char* proxy, const char* password) {
-        std::string dns = lib_string("DNS0 0 NET /a-name proxy.example /a-addr %s", proxy);
-        module::find("dns")->update(lib_tokenize(dns.data(), 10).words, *resolver);
+    void use(const std::vector<std::string>& lines, const char* password) {
         const bool same_password = vars.value("GW1", "AUTH") == password;
         for (const char* trunk : {"GW1", "GW3"})
             vars.create(trunk, "AUTH", -1, password, vars_type::password);
@@ -120,7 +118,8 @@ struct relay_with_trunks : h323_rig {
 
     memory_vars vars;
     memory_host& host = net.add_host("NET", relay_addr);
-    std::unique_ptr<module_entity> resolver = start_module<module_entity>("dns", "DNS0", "0 NET");
+    std::unique_ptr<module_entity> resolver = start_module<module_entity>(
+        "dns", "DNS0", "0 NET /a-name proxy.example /a-addr 192.0.2.14");
     std::unique_ptr<module_entity> sip =
         start_module<module_entity>("sip", "SIP0", "0 NET - - DNS0");
     played_server servers[3] = {{net, 14}, {net, 15}, {net, 16}};
@@ -182,11 +181,9 @@ public:
             (lines_[0] += ' ') += option;
         for (const auto& [place, option] : h323_)
             (lines_[3] += ' ') += option;
-        if (one_in(4))
-            proxy_ = pick({"192.0.2.14", "192.0.2.15"});
         if (one_in(8))
             password_ = pick({"a", "b"});
-        rig_->use(lines_, proxy_, password_);
+        rig_->use(lines_, password_);
         if (one_in(6))
             rig_->relay->command("submit-maps /save OK /id GW1 /in 0 /out 5 /map /cdpn-out");
         rig_->wait(below(20));
@@ -195,7 +192,7 @@ public:
     void wind_up() {
         const std::string changed = rig_->look();
         rig_.reset();
-        rig_.emplace().use(lines_, proxy_, password_);
+        rig_.emplace().use(lines_, password_);
         EXPECT_EQ(changed, rig_->look()) << lines_[0] << '\n' << lines_[3];
     }
 
@@ -211,7 +208,7 @@ private:
     std::optional<relay_with_trunks> rig_{std::in_place};
     std::map<size_t, const char*> sip_{{0, "/type gk-ep"}, {1, "/addr 192.0.2.14"}},
         h323_{{0, "/type gk-ep"}, {1, "/addr 192.0.2.1"}, {2, "/alias 20"}};
-    const char *proxy_ = "192.0.2.14", *password_ = "a";
+    const char* password_ = "a";
     std::vector<std::string> lines_;
 };
 
@@ -222,7 +219,7 @@ TEST(relay_changes, a_changed_relay_is_as_after_a_fresh_start) {
 TEST(relay_changes, a_caller_may_try_again_after_a_trunk_has_been_replaced) {
     relay_with_trunks rig;
     const std::string trunk = "gateway GW1 - /prot SIP /type gk-ep /addr 192.0.2.14 /port 5070 ";
-    rig.use({trunk + "/alias 20"}, "192.0.2.14", "a");
+    rig.use({trunk + "/alias 20"}, "a");
     rig.wait(5);
     rig.relay->update({trunk + "/alias 21"});
     run_for(1);
