@@ -100,7 +100,7 @@ void fast_connect::efc_answer(h323_media_message& message) {
 }
 
 void fast_connect::on_proposal(packet_list elements) {
-    channels former = std::exchange(peer_, read_offer(elements, rules()));
+    former_peer_ = std::exchange(peer_, read_offer(elements, rules()));
     peer_.type = running_.descriptor_type();
     peer_elements_ = std::move(elements);
     peer_proposes_ = proposal_pending_ = !peer_.coders.empty();
@@ -109,13 +109,19 @@ void fast_connect::on_proposal(packet_list elements) {
         media.faststart = peer_elements_;
         return call_.deliver(sig_event_channels{std::move(media)});
     }
-    // Refuses a change to unknown codecs by repeating the answer for the running media.
-    if (session_.media.selected().audio.coder && !has_common_codec(peer_, local_.own()))
-        peer_ = std::move(former);
+    refuse_unknown_codecs();
     if (!peer_proposes_)
         return;
     if (packet_list answer = answer_proposal({}); !answer.empty())
         send(efc::selection, std::move(answer));
+}
+
+// Refuses a change to codecs that we don't have, by repeating the answer for the running media.
+void fast_connect::refuse_unknown_codecs() {
+    const channels& own = local_.own();
+    if (session_.media.selected().audio.coder && !own.coders.empty() &&
+        !has_common_codec(peer_, own))
+        peer_ = std::move(former_peer_);
 }
 
 void fast_connect::pass_on(h323_media_message& message) {
@@ -197,6 +203,7 @@ void fast_connect::command(const call_media& user) {
         if (!proposal_pending_ && !(peer_proposes_ && local_.other_leg_chooses()))
             return;
         local_.set_own(user.channels);
+        refuse_unknown_codecs();
         if (packet_list answer = answer_proposal(user); !answer.empty())
             send(efc::selection, std::move(answer), features::replacement);
         return;

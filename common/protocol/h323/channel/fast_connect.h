@@ -76,6 +76,7 @@ private:
     void forget_media();
     void efc_answer(h323_media_message& message);
     void on_proposal(packet_list elements);
+    void refuse_unknown_codecs();
     void pass_on(h323_media_message& message);
     h323_media_message transit_message(const call_media& user);
     void command_in_transit(const call_media& user);
@@ -87,7 +88,8 @@ private:
     const std::optional<des_block> h235_key_;
     const bool trace_;
 
-    channels peer_; // the peer's last proposal or answer
+    channels peer_;        // the peer's last proposal or answer
+    channels former_peer_; // the one before the last proposal
     packet_list peer_elements_;
     bool peer_proposes_ = false;        // peer_ is a proposal
     bool proposal_pending_ = false;     // peer_ is a proposal that we haven't answered

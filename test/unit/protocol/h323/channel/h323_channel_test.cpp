@@ -237,6 +237,22 @@ TEST(h323_channel, switches_from_audio_to_fax_and_back) {
     }
 }
 
+// A fax machine at one gateway proposes T.38, which the SIP provider at the other gateway refuses.
+TEST(h323_channel, the_call_goes_on_if_a_switch_to_fax_is_refused) {
+    const auto media = [](uint16_t coder) {
+        return descriptor_of(channels_type::remote, {coder}, {ip_addr::v4(10, 0, 0, 9), 6000});
+    };
+    channel_rig rig;
+    leg &machine = rig.add({}), &provider = rig.add({});
+    rig.connect(machine, provider, media(coder::g711a), media(coder::g711a));
+    machine.order(leg::channels_facility, {media(coder::t38udp), channels_command::proposal});
+    serial_queue_run();
+    provider.order(leg::channels_facility, {media(coder::g711a), channels_command::select});
+    serial_queue_run();
+    EXPECT_EQ(machine.alarms + provider.alarms, "");
+    EXPECT_EQ(machine.heard.last<sig_event_channels>().media.refusal, media_refusal::refused);
+}
+
 // A transferred party is retrieved at once, but gets new media only when somebody answers.
 TEST(h323_channel, only_media_that_began_during_a_hold_may_fail_after_it) {
     channel_rig rig;
