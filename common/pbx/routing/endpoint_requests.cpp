@@ -112,6 +112,8 @@ void store_new_party(pbx_connector_api& leg, const fty_event_ct_complete& comple
     if (!leg.user() || leg.user()->kind() != user_kind::gateway)
         return;
     leg.marks().is_parked_elsewhere = false;
+    for (pbx_connector_api* ringing : leg.links().called_legs())
+        keep_withheld(*ringing, leg); // only this leg knows what the former party withheld
     const fty_party& party = complete.redirection;
     endpoint_addr& own = leg.parties().own;
     const party_number before = own.number;

@@ -617,6 +617,17 @@ TEST(pbx_transfer, outside_to_a_party_with_a_withheld_number_names_nobody) {
     EXPECT_TRUE(rig.leg_of("bob").parties().remote.dn.empty());
 }
 
+// An outside party withholds the number, connects another one while Bob's phone rings, and comes
+// back later.
+TEST(pbx_transfer, outside_before_the_answer_keeps_the_callers_number_withheld) {
+    office rig;
+    const fake_call_ptr line = rig.add_gateway().dial("20", "R0777"), bob = rig.bob.call();
+    line->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0666")}});
+    bob->answer();
+    line->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+    EXPECT_EQ(bob->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
 TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     office rig;
     const fake_call_ptr anna = rig.anna.dial("20", "R"), bob = rig.bob.call();
