@@ -119,6 +119,7 @@ route_result call_attempt::dial(pbx_user& by) {
 route_result call_attempt::dial(pbx_user& by, const pbx_connector_api& ordering,
                                 const sig_party& target, std::vector<event> more_facilities) {
     routed_setup routed = with(std::move(more_facilities));
+    routed.sent_on.clear(); // a program may send the caller to the same user several times
     routed.send_on(by, target);
     return replace_called_legs(
         [&] { return look_up(by, filter_at(ordering, by), std::move(routed), branch::main); });

@@ -14,7 +14,8 @@ class pbx_registration;
 struct routed_setup {
     sig_event_setup setup; // its own `facilities` are ignored
     std::vector<event> facilities;
-    // The users who have transferred, forked or diverted the call, each with the new party.
+    // The user who has last transferred or redirected the call, and the users who have forked or
+    // diverted it since, each with the new party.
     std::vector<std::pair<user_ref, sig_party>> sent_on = {};
 
     // A call for the party at a leg that is already answered. Its media are negotiated when the

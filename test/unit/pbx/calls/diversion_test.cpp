@@ -175,6 +175,19 @@ TEST(pbx_diversion, phones_that_deflect_all_calls_to_each_other_are_busy) {
     EXPECT_TRUE(mailbox.call());
 }
 
+// A call centre's program offers the caller to one agent after another until somebody answers. Bob
+// works at Carol's phone.
+TEST(pbx_diversion, applies_each_time_a_program_sends_the_caller_to_the_user) {
+    office rig;
+    const pbx_phone dora = rig.add_phone("dora", "40");
+    rig.put_user("bob", "20", {rule("cfu", "30")});
+    rig.anna.dial("20");
+    for (const auto& [agent, phone] : {std::pair("40", dora), {"20", rig.carol}, {"40", dora}}) {
+        EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("anna"), sig_party::from_text(agent)));
+        EXPECT_TRUE(phone.call()) << agent;
+    }
+}
+
 TEST(pbx_diversion, the_caller_is_released_if_an_observer_ends_all_ringing_calls) {
     struct observer final : pbx_connector_info {
         void connector_added(pbx_connector_api& added, const leg_start&) override {
