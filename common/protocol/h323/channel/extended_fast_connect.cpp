@@ -100,7 +100,9 @@ void fast_connect::efc_answer(h323_media_message& message) {
 }
 
 void fast_connect::on_proposal(packet_list elements) {
-    former_peer_ = std::exchange(peer_, read_offer(elements, rules()));
+    if (!proposal_pending_)
+        former_peer_ = std::move(peer_);
+    peer_ = read_offer(elements, rules());
     peer_.type = running_.descriptor_type();
     peer_elements_ = std::move(elements);
     peer_proposes_ = proposal_pending_ = !peer_.coders.empty();

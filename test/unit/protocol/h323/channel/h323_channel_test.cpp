@@ -245,8 +245,10 @@ TEST(h323_channel, the_call_goes_on_if_a_switch_to_fax_is_refused) {
     channel_rig rig;
     leg &machine = rig.add({}), &provider = rig.add({});
     rig.connect(machine, provider, media(coder::g711a), media(coder::g711a));
-    machine.order(leg::channels_facility, {media(coder::t38udp), channels_command::proposal});
-    serial_queue_run();
+    for (int proposals = 0; proposals < 2; ++proposals) {
+        machine.order(leg::channels_facility, {media(coder::t38udp), channels_command::proposal});
+        serial_queue_run();
+    }
     provider.order(leg::channels_facility, {media(coder::g711a), channels_command::select});
     serial_queue_run();
     EXPECT_EQ(machine.alarms + provider.alarms, "");
