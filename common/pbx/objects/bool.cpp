@@ -202,7 +202,7 @@ private:
             return false;
         }
         set_mode(mode_dialled(setup.cdpn));
-        pbx_bool_call* const listener = has_chosen_it(leg, facilities) ? &listen_to(leg) : nullptr;
+        pbx_bool_call* const listener = is_direct_call(leg, facilities) ? &listen_to(leg) : nullptr;
         // This may delete `this`.
         cause = announce(user_, bool_config(config_), leg, setup, facilities).cause;
         if (!cause.empty() && listener)
@@ -212,8 +212,8 @@ private:
 
     // Callers who are diverted or transferred here may be outside parties, and don't know that this
     // is a switch. Their keys are for the announcement, which may be a mailbox.
-    static bool has_chosen_it(const pbx_connector_api& caller,
-                              const std::vector<event>& facilities) {
+    static bool is_direct_call(const pbx_connector_api& caller,
+                               const std::vector<event>& facilities) {
         const bool is_transferred = caller.state().was_connected();
         return !is_transferred && !find_facility<fty_event_diverting_leg2>(facilities) &&
                !find_facility<fty_event_forked>(facilities);
