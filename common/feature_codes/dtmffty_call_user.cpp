@@ -139,7 +139,7 @@ void dtmffty_call::collect_digits(const sig_event_info& info) {
         return;
     if (bar_locked_number())
         return;
-    endpoint_->hide_next_call(false); // the setup has already gone without the number
+    endpoint_->hide_next_call(false); // the setup has already withheld the number
     pass_held_digits(held_before);
     if (progress_ == progress::released)
         disconnect_user(cause_ie::of(cause_no_circuit), call_signal::reorder);

@@ -89,7 +89,7 @@ std::optional<attribute_edits> settings_edits(const submitted_user& wanted, bool
         edits.emplace_back(
             "pwd", wanted.password->empty() ? text() : text(secrets.encipher(*wanted.password)));
     if (wanted.admin) {
-        // Only the settings of a new user name the rights "none".
+        // "none" is stored only for a new user. Otherwise the attribute is removed.
         const bool removed = wanted.admin == "none" && !is_new;
         edits.emplace_back("admin", removed ? text() : text::unless_empty(*wanted.admin));
     }

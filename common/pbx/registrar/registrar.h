@@ -42,8 +42,8 @@ public:
     void remove(pbx_registration& registration); // doesn't notify the endpoint's protocol stack
 
     // After a change of the user, the user's endpoints must register again, and so must unknown
-    // endpoints that use the name of one of the user's devices. _ADMIN_ has no endpoints, but the
-    // access lists: after its change, the endpoints that they exclude must register again.
+    // endpoints that use the name of one of the user's devices. _ADMIN_ has the access lists: after
+    // a change of _ADMIN_, the endpoints that these lists exclude must register again.
     void verify(const pbx_user& user);
     void verify_unknown_regs();
     void verify_admin_devices(); // verifies the devices that use the PBX's own password

@@ -52,8 +52,8 @@ public:
     // ---- Events during the attempt
 
     bool add_digits(sig_event_info& info); // true: the called legs need the digits, too
-    void called_leg_proceeds(const pbx_connector_api& called_leg); // starts the time for the answer
-    // Like called_leg_proceeds(), but if the time for the answer is running, it runs on.
+    void called_leg_proceeds(const pbx_connector_api& called_leg); // (re)starts the no-reply time
+    // Like called_leg_proceeds(), but doesn't restart the no-reply time.
     void called_leg_rings(const pbx_connector_api& called_leg) {
         if (!reply_timers_.contains(called_leg.id()))
             called_leg_proceeds(called_leg);
@@ -99,7 +99,7 @@ private:
         uint64_t id;
         uint32_t delay; // remaining seconds
     };
-    // The party that is being called. The caller keeps it if the call can't be sent elsewhere.
+    // The party that is being called. Restored if the call can't be sent elsewhere.
     struct called_party {
         user_ref user; // diversions and forks of this user apply
         // The user whose call was picked up, and whose no-reply rule still applies.

@@ -64,7 +64,8 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
     const pbx_destination found = dialled_by(by, setup.cdpn, setup.dest_email);
     if (!pbx_.filters().allows(filter, dialled_number(by, {setup.cdpn, setup.dest_email})))
         return route_result::refused(cause_outgoing_calls_barred);
-    if (!filter.empty()) // it has checked only the digits, and a "+" would lead to other numbers
+    // The filter has checked only the digits. With a "+" they would be another number.
+    if (!filter.empty())
         setup.cdpn = setup.cdpn.of_unknown_type();
     if (!by_name && !filter.empty() && may_be_a_number(setup.dest_email))
         setup.dest_email = {}; // a SIP line dials the name if the number is only its access code

@@ -38,8 +38,8 @@ struct routed_setup {
     // True for a call between people, false for one that only carries a message or a subscription.
     bool is_ordinary() const;
     bool may_be_diverted() const; // ordinary, and diversions aren't overridden
-    // True if the user has sent the call to that party before, because they forward to each other.
-    // Between PBXs diversions are only counted, so there the call goes some rounds.
+    // True if the call goes in circles: the user has already sent it to that party. Between PBXs
+    // only the number of diversions is known, so there the call circles until a limit is reached.
     bool repeats_diversion(const pbx_user& by, const sig_party& target) const;
 };
 

@@ -109,8 +109,8 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     return connect_faked_ ? follow_fake_connect(e) : true;
 }
 
-// After a transfer, the line gets the new caller as it got the first one, or nobody if the trunk
-// withholds numbers.
+// After a transfer, the line gets the new caller as it got the first one, or no caller if the
+// trunk withholds numbers.
 void pbx_trunk_call::present_new_caller(packet_list& facilities) const {
     const bool hides_name = config().no_name || config().restricted;
     std::vector<event> all = fty_packets_to_events(facilities);

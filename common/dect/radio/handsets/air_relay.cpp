@@ -123,7 +123,7 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
             handset.mwi_shown(waiting->shown);
             parts_.waiting.notify(handset);
         } else if (changes & fc && !waiting && handset.shown_mwi()) {
-            // The user has logged out. The handset must not show these messages to the next one.
+            // The user has logged out. The next user must not see that messages are waiting.
             send_to_air(sig_event_dect_mwi{.ref = handset.reference, .ack = handset.shown_mwi()});
             handset.mwi_shown(0);
         }

@@ -89,7 +89,7 @@ private:
     const bool trace_;
 
     channels peer_;        // the peer's last proposal or answer
-    channels former_peer_; // the one before the last proposal
+    channels former_peer_; // peer_ before the pending proposal
     packet_list peer_elements_;
     bool peer_proposes_ = false;        // peer_ is a proposal
     bool proposal_pending_ = false;     // peer_ is a proposal that we haven't answered

@@ -58,7 +58,7 @@ static bool is_call_elsewhere(const sip_call& call, const std::optional<ip_addr>
     return !call.is_control() && call.client() && call.client()->remote().addr != addr;
 }
 
-// Begins with the newest call, because calls at a server that is down may outlive it in thousands.
+// Begins with the newest call, because there may be thousands of old ones at a server that is down.
 bool sip_interface_calls::busy(const std::optional<ip_addr>& except) const {
     const sip_call* call = calls_.last();
     while (call && !is_call_elsewhere(*call, except))

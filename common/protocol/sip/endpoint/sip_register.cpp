@@ -136,9 +136,9 @@ bool sip_registration::is_refresh(const sip_tas& tas, const SIP_Contact& contact
 
 // The phone is recognised by its address, its Call-ID and the CSeq number. That must have grown,
 // because scripts may play a second phone with a copy of the first phone's REGISTER. If a phone
-// registers two Contacts on purpose, both REGISTERs come from the same port. So does the correction
-// of a phone behind a NAT that has learnt its public address from our response, but its new Contact
-// names more of that address.
+// registers two Contacts on purpose, both REGISTERs come from the same port. A phone behind NAT
+// that corrects its Contact also uses the same port, but the new Contact matches its public address
+// better: the phone has learnt that address from our response.
 bool sip_registration::replaces_contact(const SIPMessage& request,
                                         const sip_socket_addr& source) const {
     const SIP_Contact contact(request);

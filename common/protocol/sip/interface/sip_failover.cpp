@@ -206,7 +206,7 @@ void sip_failover::on_up(ras_event_registration_up& up, const serial* sender) {
     if (!reg || !reg->registered())
         return;
     if (reg->take_silence()) {
-        // A server that is still silent would end its calls by not answering.
+        // Calls at a server that is still silent would end, because it wouldn't answer.
         const sip_reg& other = other_than(*reg);
         sig_app_.calls.verify_sessions(other.registered() ? ip_addr() : other.server.addr().addr);
     }

@@ -31,7 +31,7 @@ public:
     void report_again(); // reports the state again, for a new user of the interface
     void calls_changed();
     void connection_lost(tsip_conn_ref connection);
-    // Must be called if a request within a call got no response.
+    // Must be called if a request within a call got no final response.
     void request_unanswered(sip_method method);
 
     bool up() const { return up_; }

@@ -38,7 +38,7 @@ public:
     // Handles calls for which the call layer has no listener.
     sip_call_user& internal_listener() { return *internal_listener_; }
 
-    // True if there are calls, except control calls and those with a peer at this address.
+    // True if any call has an endpoint, except control calls and those with a peer at this address.
     bool busy(const std::optional<ip_addr>& except = {}) const;
 
     // Call this after an outage. Soon asks the peers whether they still have their calls, except
