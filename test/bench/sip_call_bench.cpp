@@ -33,7 +33,7 @@ static void sip_call_while_many_are_up(benchmark::State& state) {
 }
 RATIO_BENCHMARK(sip_call_while_many_are_up);
 
-// Places calls at the secondary server while the primary is down, whose calls are still up.
+// Times calls at the secondary server. The primary is down, but its earlier calls are still up.
 static void time_calls_at_the_secondary(stopwatch& cost, int at_the_primary) {
     sip_registrant line;
     line.config.alt_gk = sip_registrant::secondary;

@@ -274,15 +274,15 @@ TEST_F(pbx_stacks, a_line_that_registers_at_a_provider_gets_the_calls_for_all_it
                  {"<pseudo type='trunk' country='49' area='30' subscriber='555'/>",
                   "<device hw='555'><reg voip='SIP0' prim='192.0.2.66'/></device>"});
     run_for(2 * ticks_per_second);
-    const memory_datagram enrolment = played_peer.take_datagrams().at(0);
-    const sip_sent request{enrolment.data.str()};
+    const memory_datagram registration = played_peer.take_datagrams().at(0);
+    const sip_sent request{registration.data.str()};
     sip_peer provider{.addr = {ip_addr::v4(192, 0, 2, 66), 5060},
                       .other = "<sip:+493055510@provider.example>",
-                      .target = lib_string("sip:+493055510@%a:%u", b.addr, enrolment.from.port),
+                      .target = lib_string("sip:+493055510@%a:%u", b.addr, registration.from.port),
                       .contact = request.header("Contact")};
-    played_peer.send_to(enrolment.from, provider.response(request, 200));
+    played_peer.send_to(registration.from, provider.response(request, 200));
     provider.contact = "<sip:192.0.2.66>";
-    played_peer.send_to(enrolment.from, provider.request("INVITE", {.body = sdp_of_peer()}));
+    played_peer.send_to(registration.from, provider.request("INVITE", {.body = sdp_of_peer()}));
     EXPECT_EQ(anna.listener.last<sig_event_setup>().cdpn.digits(), "10");
 }
 

@@ -29,7 +29,7 @@ TEST(master_update, reports_when_a_line_needs_a_restart) {
     }
 }
 
-// Whether radios need a password, or the line for emergencies, is checked only when they register.
+// /nopwd and /verify-pbx-conn apply only to radios that register later.
 TEST(master_update, registered_radios_stay_when_admission_becomes_stricter) {
     dect_master_rig rig("/mode ACTIVE /nopwd");
     event_recorder<>& radios = rig.radios().gatekeeper_of(rig.users().system_name());

@@ -162,7 +162,7 @@ TEST(pbx_diversion, a_phone_deflects_a_call_within_its_users_filter) {
     EXPECT_FALSE(rig.carol.call());
 }
 
-// Otherwise each of the phones would list eight missed calls.
+// Without this limit, each of the phones would list eight missed calls.
 TEST(pbx_diversion, phones_that_deflect_all_calls_to_each_other_are_busy) {
     office rig;
     const pbx_phone mailbox = rig.add_phone("mailbox", "40");
@@ -344,7 +344,7 @@ TEST(pbx_fork, the_first_answer_wins_and_only_the_last_refusal_counts) {
     EXPECT_EQ(again->cause(), cause_user_busy);
 }
 
-// Otherwise a mobile gets two calls, and its mailbox may answer the second one.
+// If a mobile got two calls, its mailbox might answer the second one.
 TEST(pbx_fork, colleagues_who_forward_to_the_same_phone_let_it_ring_once) {
     office rig;
     const pbx_phone line = rig.add_phone("line", "0", {"<pseudo type='trunk'/>"});

@@ -277,7 +277,7 @@ TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
     }
 }
 
-// The office needn't wait for its turn if a craftsman's mobile has no coverage.
+// If a craftsman's mobile has no coverage, the office rings at once.
 TEST(pbx_mobility, a_delayed_fork_rings_immediately_if_the_mobile_cannot_be_reached) {
     mobile_office rig("", "", "<fork e164='30' delay='20'/>");
     rig.stack().unregister(rig.bob.reference);

@@ -237,7 +237,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
     }
 }
 
-// Otherwise such a caller waits in silence until hanging up.
+// Without a diversion, such a caller would wait in silence until hanging up.
 TEST(pbx_trunk, diverts_a_transferred_caller_whom_nobody_answers) {
     for (const bool rings_before : {false, true}) {
         trunk_office rig("", "<no-resp e164='30'/>");

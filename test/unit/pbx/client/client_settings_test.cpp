@@ -125,7 +125,7 @@ TEST_F(client_settings, mobiles_are_switched_and_get_a_new_number) {
          });
 }
 
-// The list of devices, which has the mobile, too, comes only after a login.
+// The list of devices also has the mobile, but is sent only after a login.
 TEST_F(client_settings, a_new_mobile_is_reported_alone) {
     pbx_client_app anna(*this, "anna");
     std::ignore = anna.updates();

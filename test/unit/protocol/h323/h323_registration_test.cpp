@@ -563,7 +563,7 @@ TEST_F(h323_endpoint, the_same_message_ends_two_registrations_but_no_later_one) 
     }
 }
 
-TEST_F(h323_endpoint, an_unsigned_unregistration_shows_that_the_gatekeeper_has_ended) {
+TEST_F(h323_endpoint, registers_again_after_an_unsigned_unregistration) {
     h323_line& phone = a.add_line(anna(anna_key));
     const auto answer = [&](const ras_body& body) {
         gatekeeper.send(gatekeeper.take().number, body, {.key = octets(anna_key)});

@@ -100,7 +100,7 @@ TEST(sip_signaling, after_an_outage_the_server_is_asked_for_its_call) {
     EXPECT_EQ(app.received(), "SIG_DISC");
 }
 
-// The registration at the primary outlasts the outage, so only the secondary shows it.
+// The registration at the primary outlasts the outage, so only the secondary reveals the outage.
 TEST(sip_signaling, after_an_outage_both_servers_are_asked_for_their_calls) {
     sip_registrant rig;
     rig.config.alt_gk = secondary;
