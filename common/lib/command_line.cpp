@@ -76,6 +76,11 @@ const char* args_value(arguments args, const char* name) {
     return value == args.end() || is_option(*value) ? "" : *value;
 }
 
+std::optional<std::string> args_text(arguments args, const char* name) {
+    const char* found = args_value(args, name);
+    return found ? std::optional(as_utf8(url_decode(found))) : std::nullopt;
+}
+
 static int find_keyword(arguments keywords, view name) {
     for (size_t i = 0; i < keywords.size(); ++i) {
         const view keyword = keywords[i];

@@ -30,6 +30,8 @@ namespace str {
 // Returns the word after the option, or "" if that word is missing or starts with '/'. Returns null
 // if the option is missing.
 const char* args_value(arguments args, const char* name);
+// Returns the same word URL-decoded, and as UTF-8. Returns none if the option is missing.
+std::optional<std::string> args_text(arguments args, const char* name);
 
 // The part of a text that can be an option's value in a line: up to the first blank or control
 // character, or nothing if the text starts like an option.

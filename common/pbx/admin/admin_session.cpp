@@ -28,8 +28,7 @@ pbx_api& admin_line::pbx() const {
 }
 
 std::optional<std::string> admin_line::value(const char* option) const {
-    const char* found = str::args_value(words, option);
-    return found ? std::optional(str::as_utf8(str::url_decode(found))) : std::nullopt;
+    return str::args_text(words, option);
 }
 
 // ---- Rights

@@ -137,8 +137,7 @@ void xml_dynamic_pbxs(packet& out, pbx_api& parent) {
     for_each_dynamic_pbx(parent, [&](dynamic_pbx each) {
         const command_words cut = lib_tokenize(each.options.data(), max_option_words);
         const auto option = [&](const char* name, const char* absent) {
-            const char* found = str::args_value(cut.words, name);
-            return found ? str::as_utf8(str::url_decode(found)) : absent;
+            return str::args_text(cut.words, name).value_or(absent);
         };
         const auto info = the_vars->read(each.instance.c_str(), "INFO");
         append_xml(out, "dyn", [&](xml_body_node dyn) {

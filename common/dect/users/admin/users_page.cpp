@@ -9,8 +9,7 @@
 namespace tarv_os {
 
 std::optional<std::string> users_page_request::value(const char* option) const {
-    const char* found = str::args_value(words, option);
-    return found ? std::optional(str::as_utf8(str::url_decode(found))) : std::nullopt;
+    return str::args_text(words, option);
 }
 
 const char* ipei_error(dect_check result) {
