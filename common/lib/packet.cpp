@@ -152,7 +152,7 @@ packet& packet::operator=(packet other) noexcept {
 }
 
 packet::~packet() {
-    while (record* old = record_) { // no recursion, which a long chain would let overflow the stack
+    while (record* old = record_) { // a loop: recursion along a long chain would exhaust the stack
         record_ = std::exchange(old->next.record_, nullptr);
         delete old;
     }

@@ -176,7 +176,7 @@ protected:
     ~pbx_dialog_info() = default;
 };
 
-// The display that an object offers to a client.
+// Receives the display that a special object offers to a client.
 class pbx_gui_info {
 public:
     virtual void state(const endpoint_addr& target, bool up) = 0;

@@ -11,7 +11,7 @@ constexpr uint8_t dect_unknown = 255; // language or character coding that wasn'
 
 // "radio" "request": asks for a handset, for the master with an id, or for the start configuration.
 struct radio_request {
-    text ipei; // contains a CKI if ck_request is set
+    text ipei; // if ck_request is set, the handset's cipher key index (CKI) instead
     bool ar_request = false;
     bool ck_request = false;
     text id;

@@ -207,8 +207,9 @@ struct ldap_renewal {
     std::function<uint32_t(const ldap_entry* now, ldap_mods& mods)> renew;
 };
 
-// Creates an entry, or replaces the named attributes, whatever their operation. An attribute
-// without a value is removed. With the `guid` of an entry of another name, it renames that entry.
+// Creates an entry, or replaces the attributes in `mods`, whose operations are ignored. An
+// attribute without a value is removed. If `mods` has the guid of an entry with another name, that
+// entry is renamed.
 struct ldap_event_tarv_add_replace {
     static constexpr event_type type{0x2010, "LDAP_TARV_ADD_REPLACE"};
     text dn;

@@ -239,7 +239,7 @@ TEST(pbx_registrar, ends_the_registrations_of_a_deleted_device_or_user) {
     rig.gatekeeper().forget();
     rig.delete_entry("bob");
     ASSERT_EQ(rig.gatekeeper().received(), "RAS_REGISTRATION_VERIFY RAS_REGISTRATION_VERIFY");
-    // The empty address means all addresses, so it only makes the endpoints ask again.
+    // An event without an address goes to all endpoints, so it must not unregister them.
     for (const event& e : rig.gatekeeper().events) {
         const auto& verify = *e.as<ras_event_registration_verify>();
         EXPECT_EQ(verify.unregister, !ip_addr_is_any(verify.addr));

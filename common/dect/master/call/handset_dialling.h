@@ -13,7 +13,7 @@ struct master_context;
 
 class handset_dialling {
 public:
-    // `call` owns the timer, as callback_timer requires.
+    // `call` gets the time-outs, and must forward them to callback_timer::expire().
     handset_dialling(const master_context& master, serial& call, call_handle& pbx);
 
     // The other party: the dialled number, or the caller.

@@ -39,7 +39,7 @@ public:
     void send_facility(event facility);
     void send_channels(call_media media);
 
-    void request_handover(event handover); // asks whether the handset is moving on
+    void request_handover(event handover); // asks the handset whether it moves to another radio
     bool result_pending() const { return result_pending_; }
     // Call when a handover result has arrived. Returns false if none was pending.
     bool take_result() { return std::exchange(result_pending_, false); }

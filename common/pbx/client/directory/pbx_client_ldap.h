@@ -18,8 +18,8 @@ class pbx_client_ldap_user {
 public:
     virtual void search_result(pbx_client_ldap& from,
                                std::vector<pbx_client_directory_entry> found) = 0;
-    // The search has ended without a result, and can't be used again.
-    virtual void search_closed(pbx_client_ldap&) {}
+    // The directory has disconnected: no results follow, and `from` can't search again.
+    virtual void search_closed(pbx_client_ldap& /*from*/) {}
 
 protected:
     ~pbx_client_ldap_user() = default;

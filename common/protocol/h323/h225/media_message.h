@@ -27,10 +27,9 @@ struct h323_media_message {
     ip_addr h245_addr;
     uint16_t h245_port = 0;
 
-    // Members that only sent messages have.
-    bool symmetric_operation = false;
+    bool symmetric_operation = false; // only in SETUP; ignored in a received one
 
-    // Members that only received messages have.
+    // Only set for received messages
     enum class carrier : uint8_t { other, connect, facility };
     carrier in = carrier::other;
     bool tunneling = false;

@@ -111,7 +111,7 @@ public:
                             &handset_disorder::press, &handset_disorder::wait}))();
     }
 
-    // After the user hangs up, all calls must end without the masters, which only report the
+    // Hangs up at the handset. Then all calls must end, although the masters only report the
     // results of transfers.
     void wind_up() {
         for (int rounds = 0; rounds < 10; ++rounds) {

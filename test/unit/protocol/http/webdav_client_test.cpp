@@ -68,7 +68,7 @@ struct webdav_drive : http_client {
             EXPECT_EQ(user.request<file_event_readdir_result>(directory, file_event_readdir{}).name,
                       entry);
 
-        // The client executes commands that arrive together one after the other.
+        // If commands arrive together, the client executes them one after the other.
         user.forget();
         for (const event& e :
              {event(file_event_rename{name, folder + "/b %"}), event(file_event_stat{name}),
