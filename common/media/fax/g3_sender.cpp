@@ -56,6 +56,7 @@ void g3_sender::begin_page(const sff_page& page) {
         document_.header_template(), {identities_, pages_done_ + 1, page_count(), page.width});
     if (text.size() < 2)
         return;
+    // The header covers the first lines of the page. Each row of its font fills two fine lines.
     lines_to_skip_ = fax_glyph_size * (page.resolution == fax_resolution::fine ? 2 : 1);
     for (int row = 0; row < fax_glyph_size; ++row) {
         const t4_code code = header_line_row(text, row, page.width);

@@ -138,7 +138,7 @@ soap_handle_session* soap_http_session::initialize(soap_message& request) {
         return nullptr;
     made->account_ = account_;
     made->made_by_admin_ = is_admin();
-    appl_.sessions_.put_tail(std::move(made)).attach(*this);
+    appl_.sessions_.put_tail(std::move(made)).attach(*this); // sets session_
     return session_;
 }
 

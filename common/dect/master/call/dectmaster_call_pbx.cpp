@@ -36,6 +36,7 @@ void dectmaster_call::pbx_event(event& e) {
     leg* const to = legs.selected();
     if (!to)
         return pbx_event_while_offered(e);
+    // These handlers adapt the event. Then the handset's radio gets it.
     if (dispatch<&dectmaster_call::on_pbx_setup_ack, &dectmaster_call::on_pbx_call_proc,
                  &dectmaster_call::on_pbx_progress, &dectmaster_call::on_pbx_alert,
                  &dectmaster_call::on_pbx_conn, &dectmaster_call::on_pbx_channels,

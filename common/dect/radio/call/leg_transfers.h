@@ -26,6 +26,7 @@ public:
     bool reroute(radio_master_leg& leg, const fty_event_diversion_callreroute& reroute);
 
     // ---- Reports of the legs
+    // The result of a transfer, as in master_leg_owner::transfer_result().
     void finished(radio_master_leg& leg, radio_master_leg* partner, uint32_t error);
     // Call when the new call proceeds.
     void placed(radio_master_leg& leg, radio_master_leg* partner);

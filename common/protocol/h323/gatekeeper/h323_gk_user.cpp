@@ -196,7 +196,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
 
     const packet& former = client.aliases() ? client.aliases() : client.request().aliases;
     const bool keeps_aliases = e.alias && e.alias.equal(former);
-    if (e.verify && !keeps_aliases) {
+    if (e.verify && !keeps_aliases) { // the endpoint gets its new aliases when it registers again
         client.log("UNREGISTER-OUT", "Alias changed");
         return client.unregister();
     }

@@ -50,12 +50,12 @@ static void end_modifications(const sip_client& client, sip_call& call) {
 
     sip_tac_invite* invite = open.sent();
     if (invite && sip_awaits_ack(*invite)) { // too late for a CANCEL
-        call.invites.send_ack(*invite);
-        call.invites.forget_sent();
+        open.send_ack(*invite);
+        open.forget_sent();
     } else if (invite && invite->reason != sip_reinvite_reason::call_setup) {
         client.note_function("released", "Stop modifying TAC_INVITE ...");
         invite->cancel();
-        call.invites.forget_sent();
+        open.forget_sent();
     }
 }
 
@@ -68,12 +68,12 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     open.cancel_earlier();
     // The INVITE was refused, and waits to be sent again.
     if (open.sent() && open.sent()->is_final()) {
-        call.invites.forget_sent();
+        open.forget_sent();
         client.calls.unbind(call);
     } else if (open.sent()) {
-        call.invites.cancel(cause == cause_answered_elsewhere ? 200
-                            : cause == cause_timer_expiry     ? 408
-                                                              : 0);
+        open.cancel(cause == cause_answered_elsewhere ? 200
+                    : cause == cause_timer_expiry     ? 408
+                                                      : 0);
     } else if (call.dialling.awaits_digits() || call.route.awaits_redirect()) {
         client.calls.unbind(call);
     } else {
