@@ -39,6 +39,7 @@ constexpr interface_option bit_option(const char* name, const char* lines,
             key};
 }
 
+// An option of the SIP stack. Bit 0 is the lowest one of sip_option, no_video.
 template <int Bit>
 constexpr interface_option stack_option(const char* name, const char* lines) {
     return bit_option<&settings::options, 1u << Bit>(name, lines);
