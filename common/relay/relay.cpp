@@ -105,7 +105,7 @@ uint8_t relay::query(uint8_t value) {
         for (relay_connector* leg : {&call->incoming, &call->outgoing}) {
             if (leg->is_counted())
                 gatekeeper_->routes.count_call(leg->counter());
-            const gk_interface* at = gatekeeper_->interfaces.find(leg->at.id);
+            const gk_interface* at = leg->interface();
             leg->at.slot_bit = at ? at->slot_bit() : 0;
         }
         call->routing.set_source(call->incoming.at.slot_bit);

@@ -15,7 +15,7 @@ namespace tarv_os {
 
 party_number map_at(const relay_connector& leg, map_direction way, number_role role,
                     const party_number& number) {
-    const gk_interface* at = leg.entity.relay.interfaces.find(leg.at.id);
+    const gk_interface* at = leg.interface();
     if (!at)
         return number;
     const interface_maps& maps = at->settings().maps;

@@ -234,7 +234,7 @@ static void append_digits(party_number& number, std::string_view digits) {
 static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
     relay_connector& leg = call.incoming;
     party_number& dialled = call.request.dialled;
-    const gk_interface* from = call.relay.interfaces.find(leg.at.id);
+    const gk_interface* from = leg.interface();
     if (!leg.no_cdpn || !from || dialled.digits().size() >= max_dialled_digits)
         return std::string(digits.digits());
     dialled.append(digits);

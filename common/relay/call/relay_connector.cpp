@@ -13,6 +13,10 @@ relay_connector& relay_connector::other() const {
     return is_incoming() ? entity.outgoing : entity.incoming;
 }
 
+const gk_interface* relay_connector::interface() const {
+    return entity.relay.interfaces.find(at.id);
+}
+
 call_link<relay_connector> relay_connector::link() {
     return entity.link_to(*this);
 }

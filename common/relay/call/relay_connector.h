@@ -83,6 +83,7 @@ public:
 
     bool is_incoming() const; // true for relay_entity::incoming
     relay_connector& other() const;
+    const gk_interface* interface() const; // null if it has been removed
     call_link<relay_connector> link();
 
     // ---- The stack's objects

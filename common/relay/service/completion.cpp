@@ -123,7 +123,7 @@ std::optional<bool> completion_table::send_request(relay_entity& call, gk_interf
 void completion_table::deactivate(const relay_connector& port_leg) {
     const relay_context& relay = port_leg.entity.relay;
     const relay_cc* request = find(port_leg.entity.completion.request);
-    const gk_interface* port = relay.interfaces.find(port_leg.at.id);
+    const gk_interface* port = port_leg.interface();
     if (request && request->linkage_id && port)
         port->send_cei_facility(relay.gk, fty_event_q950_cc_deactivate{request->cc_reference});
 }

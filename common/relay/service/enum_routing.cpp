@@ -141,7 +141,7 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
     relay_entity* const call = call_of_lookup(relay, answer.context);
     if (!call)
         return;
-    const gk_interface* to = relay.interfaces.find(call->outgoing.at.id);
+    const gk_interface* to = call->outgoing.interface();
     if (!to || !call->outgoing.has_call())
         return try_next_route(*call);
     const bool on_sip = is_sip(to->protocol());

@@ -32,7 +32,7 @@ static void renumber(relay_entity& call) {
 // Ends the feature codes on the leg if the phone that they serve has left the call. Otherwise they
 // would still treat the phone as busy.
 static void end_features(relay_connector& leg) {
-    const gk_interface* port = leg.entity.relay.interfaces.find(leg.other().at.id);
+    const gk_interface* port = leg.other().interface();
     const gk_interface* registration = port ? port->registration() : nullptr;
     if (leg.hook && (!registration || registration->id() != leg.at.id))
         leg.hook.take()->end();
@@ -175,7 +175,7 @@ static bool place_transfer_call(relay_entity& call) {
 
 static party_number transfer_target(const relay_connector& from,
                                     const fty_event_ct_initiate& asked) {
-    const gk_interface* at = from.entity.relay.interfaces.find(from.at.id);
+    const gk_interface* at = from.interface();
     const uint32_t type = at ? at->settings().type : voip_type::gateway;
     if (type != voip_type::reg_endpoint && type != voip_type::reg_gateway)
         return asked.rerouting;
