@@ -82,8 +82,7 @@ private:
         for (const char* name : all) {
             const interface_option& option = interface_option::named(name);
             if (const auto value = option.stored(of))
-                xml_.add_attrib(element, option.key(),
-                                option.takes == interface_option::value::none ? "true" : *value);
+                xml_.add_attrib(element, option.key(), option.is_switch() ? "true" : *value);
         }
     }
     void add(names all) { add(top_, own_, all); }

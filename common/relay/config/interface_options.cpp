@@ -22,18 +22,19 @@ stored_value value_if(bool written, std::string word = {}) {
 // ---- Kinds of rows
 
 template <auto Field>
-constexpr interface_option flag_option(const char* name, const char* lines) {
-    return {name, lines, value::none, [](settings& s, const char*) { s.*Field = true; },
+constexpr interface_option flag_option(const char* name, const char* lines,
+                                       value takes = value::none) {
+    return {name, lines, takes, [](settings& s, const char*) { s.*Field = true; },
             [](const settings& s) { return value_if(s.*Field); }};
 }
 
 // An option that sets a bit or, if `Sets` is false, clears a bit that is set by default.
 template <auto Field, uint32_t Bit, bool Sets = true>
 constexpr interface_option bit_option(const char* name, const char* lines,
-                                      const char* key = nullptr) {
+                                      value takes = value::none, const char* key = nullptr) {
     return {name,
             lines,
-            value::none,
+            takes,
             [](settings& s, const char*) { s.*Field = Sets ? s.*Field | Bit : s.*Field & ~Bit; },
             [](const settings& s) { return value_if(((s.*Field & Bit) != 0) == Sets); },
             key};
@@ -42,7 +43,7 @@ constexpr interface_option bit_option(const char* name, const char* lines,
 // An option of the SIP stack. Bit 0 is the lowest one of sip_option, no_video.
 template <int Bit>
 constexpr interface_option stack_option(const char* name, const char* lines) {
-    return bit_option<&settings::options, 1u << Bit>(name, lines);
+    return bit_option<&settings::options, 1u << Bit>(name, lines, value::on);
 }
 
 // An option whose values 1 to `Highest` each set a bit, from `FirstBit` on.
@@ -230,8 +231,8 @@ constexpr interface_option all_options[] = {
     bit_option<&settings::call_options, call_option::h245_after_conn>("h245-after-conn", "g"),
     bit_option<&settings::sig_flags, voip_option::send_hlc, false>("suppress-hlc", "g"),
     bit_option<&settings::sig_flags, voip_option::send_facilities, false>("suppress-fty", "g"),
-    bit_option<&settings::sig_flags, voip_option::send_subaddress, false>("suppress-subaddress",
-                                                                          "g", "suppress-sub"),
+    bit_option<&settings::sig_flags, voip_option::send_subaddress, false>(
+        "suppress-subaddress", "g", value::none, "suppress-sub"),
 
     // Media
     flag_option<&settings::t38>("t38", "gis"),
@@ -266,7 +267,7 @@ constexpr interface_option all_options[] = {
     text_option<&settings::ext3>("ext3", "I", value::word),
 
     // Options only for registrations, as in "/reg.fty"
-    flag_option<&settings::features>("fty", ""),
+    flag_option<&settings::features>("fty", "", value::on),
     text_option<&settings::group>("grp", "", value::encoded),
     text_option<&settings::hotline>("dd", "", value::word),
     text_option<&settings::hotline_delay>("dd-to", "", value::word),
@@ -306,7 +307,7 @@ void interface_option::apply(interface_settings& into, const char* word) const {
 }
 
 std::string interface_option::written(std::string_view its_value) const {
-    if (takes == value::none)
+    if (is_switch())
         return lib_string(" /%s", name);
     std::string word = str::value_word(its_value);
     if (takes == value::encoded || (takes == value::host && str::url_decode(word) != its_value))

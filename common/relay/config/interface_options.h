@@ -9,7 +9,8 @@ namespace tarv_os {
 
 struct interface_option {
     enum class value : uint8_t {
-        none,    // no value: the option is a switch
+        none,    // the option is a switch
+        on,      // the same, but "sip" lines accept it only with a value: "/no-video on"
         word,    // written unchanged
         encoded, // URL-encoded
         host,    // URL-encoded only if necessary
@@ -25,6 +26,7 @@ struct interface_option {
     const char* other_key = nullptr; // the option's name in forms and XML, if that differs
 
     const char* key() const { return other_key ? other_key : name; }
+    bool is_switch() const { return takes == value::none || takes == value::on; }
     bool is_for(interface_kind kind) const;
     void apply(interface_settings& into, const char* word) const;
     std::string written(std::string_view its_value) const; // " /NAME VALUE"

@@ -50,7 +50,7 @@ void read_word_by_word(arguments words, interface_settings& into) {
         const bool keeps_value = name == "srtp" || name == "keying";
         const bool takes_any = into.kind == interface_kind::voip || keeps_value || name == "record";
         const char* value = nullptr;
-        if (option->takes != interface_option::value::none)
+        if (!option->is_switch())
             value = takes_any ? word_at(words, at + 1) : value_at(words, at + 1);
         option->apply(into, value);
         at += value && !keeps_value;
@@ -171,14 +171,12 @@ interface_line read_port_line(arguments words) {
 }
 
 interface_line read_sip_line(arguments words) {
-    static constexpr std::string_view need_no_value[] = {
-        "disabled", "t38", "audio-fax", "media-relay", "video-relay", "no-dtmf", "pcm", "moh"};
     interface_settings trunk = begin_settings(words, interface_kind::sip);
     trunk.reg_gw = registration_id(word_at(words, 3));
     for (size_t at = first_option; at < words.size(); ++at) {
         const interface_option* option = option_of(words[at], trunk.kind);
         str::view value = value_at(words, at + 1);
-        if (!option || (value.empty() && !std::ranges::count(need_no_value, option->name)))
+        if (!option || (value.empty() && option->takes != interface_option::value::none))
             continue;
         // For an alias, use only the number of "NUMBER:NAME".
         if (str::view(option->name) == "alias" && value[0] != ':')

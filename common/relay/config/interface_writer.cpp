@@ -57,9 +57,7 @@ private:
     void put_value(std::string_view name, std::string_view value, std::string_view prefix = {}) {
         const interface_option& option = interface_option::named(name);
         std::string written = option.written(value);
-        // In a "sip" line, switches of the protocol stack need a value.
-        if (own_.kind == interface_kind::sip && option.takes == interface_option::value::none &&
-            (!prefix.empty() || std::ranges::count(sip_behaviour_options, name)))
+        if (own_.kind == interface_kind::sip && option.takes == interface_option::value::on)
             written += " " + (value.empty() ? "on" : str::value_word(value));
         line_.options += written.empty() ? written : written.insert(strlen(" /"), prefix);
     }
