@@ -78,12 +78,14 @@ public:
 private:
     using names = std::initializer_list<const char*>;
 
-    void add(xml_io::index element, const interface_settings& of, option_names all) {
-        for (const char* name : all) {
-            const interface_option& option = interface_option::named(name);
-            if (const auto value = option.stored(of))
-                xml_.add_attrib(element, option.key(), option.is_switch() ? "true" : *value);
-        }
+    void add_option(xml_io::index element, const interface_settings& of,
+                    const interface_option& option) {
+        if (const auto value = option.stored(of))
+            xml_.add_attrib(element, option.key(), option.is_switch() ? "true" : *value);
+    }
+    void add(xml_io::index element, const interface_settings& of, names all) {
+        for (const char* name : all)
+            add_option(element, of, interface_option::named(name));
     }
     void add(names all) { add(top_, own_, all); }
     void add_text(xml_io::index element, const char* name, std::string_view value) {
@@ -119,15 +121,18 @@ private:
         add({"suffix", "reg-ttl", "local-domain"});
         if (!is_sip(protocol))
             return;
-        add(top_, own_, sip_behaviour_options);
+        for (const interface_option& option : interface_option::sip)
+            add_option(top_, own_, option);
         xml_.add_attrib(top_, "sip-type",
                         interface_option::named("sip-type").stored(own_).value_or("provider"));
     }
 
     void add_media() {
-        add(top_, media_, names{"t38", "audio-fax", "srtp", "keying", "media-relay"});
-        xml_.add_flag(top_, "video-relay", media_.media_relay && media_.video_relay);
-        add(top_, media_, names{"no-dtmf", "pcm", "moh", "record"});
+        for (const interface_option& option : interface_option::media)
+            if (const str::view name = option.name;
+                name != "record" && (name != "video-relay" || media_.media_relay))
+                add_option(top_, media_, option);
+        add(top_, media_, names{"record"});
     }
 
     void add_children(bool detail) {

@@ -148,7 +148,41 @@ void read_sip_type(settings& s, const char* word) {
         s.options |= open_federation;
 }
 
-constexpr interface_option all_options[] = {
+constexpr interface_option sip_table[] = {
+    stack_option<1>("local-domain-as-filter", "g"),
+    stack_option<13>("direct-sig", "gs"),
+    stack_option<3>("no-early-media", "g"),
+    stack_option<4>("take-refer-to-as-remote-target", "g"),
+    stack_option<15>("no-inband-error", "g"),
+    stack_option<5>("no-inband-disc", "g"),
+    stack_option<6>("no-remote-hold", "g"),
+    stack_option<16>("sending-complete", "gs"),
+    stack_option<0>("no-video", "gs"),
+    stack_choice<9, 1>("to-uri-option"),
+    stack_choice<7, 2>("from-uri-option"),
+    stack_choice<14, 1>("identity-option"),
+    stack_choice<17, 2>("prack-option"),
+    stack_option<23>("ms-presence-format", "gs"),
+};
+
+constexpr interface_option media_table[] = {
+    flag_option<&media_options::t38>("t38", "gis"),
+    flag_option<&media_options::audio_fax>("audio-fax", "gis"),
+    {"srtp", "gis", value::word,
+     [](settings& s, const char* word) { s.srtp = word ? srtp_suite_from_name(word) : s.srtp; },
+     [](const settings& s) { return value_if(s.srtp, srtp_suite_name(s.srtp)); }},
+    {"keying", "gis", value::word,
+     [](settings& s, const char* word) { s.keying = word ? srtp_mode_from_name(word) : s.keying; },
+     [](const settings& s) { return value_if(s.keying, srtp_mode_name(s.keying)); }},
+    flag_option<&media_options::media_relay>("media-relay", "gis"),
+    flag_option<&media_options::video_relay>("video-relay", "gis"),
+    flag_option<&media_options::no_dtmf>("no-dtmf", "gis"),
+    flag_option<&media_options::pcm>("pcm", "gis"),
+    text_option<&media_options::record>("record", "gis", value::word),
+    flag_option<&media_options::moh>("moh", "is"),
+};
+
+constexpr interface_option other_table[] = {
     {"name", "gis", value::encoded, read_name, text_option<&settings::name>("", "", {}).stored},
     flag_option<&settings::disabled>("disabled", "gis"),
     flag_option<&settings::generate_time>("generate-time", "gi"),
@@ -207,22 +241,6 @@ constexpr interface_option all_options[] = {
      // This option is read from old configurations, but never written.
      [](const settings&) { return stored_value(); }},
 
-    // SIP
-    stack_option<0>("no-video", "gs"),
-    stack_option<1>("local-domain-as-filter", "g"),
-    stack_option<3>("no-early-media", "g"),
-    stack_option<4>("take-refer-to-as-remote-target", "g"),
-    stack_option<5>("no-inband-disc", "g"),
-    stack_option<6>("no-remote-hold", "g"),
-    stack_choice<7, 2>("from-uri-option"),
-    stack_choice<9, 1>("to-uri-option"),
-    stack_option<13>("direct-sig", "gs"),
-    stack_choice<14, 1>("identity-option"),
-    stack_option<15>("no-inband-error", "g"),
-    stack_option<16>("sending-complete", "gs"),
-    stack_choice<17, 2>("prack-option"),
-    stack_option<23>("ms-presence-format", "gs"),
-
     // H.323
     bit_option<&settings::call_options, call_option::faststart, false>("no-faststart", "g"),
     bit_option<&settings::call_options, call_option::h245_tunneling, false>("no-h245-tunneling",
@@ -234,21 +252,6 @@ constexpr interface_option all_options[] = {
     bit_option<&settings::sig_flags, voip_option::send_subaddress, false>(
         "suppress-subaddress", "g", value::none, "suppress-sub"),
 
-    // Media
-    flag_option<&settings::t38>("t38", "gis"),
-    flag_option<&settings::audio_fax>("audio-fax", "gis"),
-    {"srtp", "gis", value::word,
-     [](settings& s, const char* word) { s.srtp = word ? srtp_suite_from_name(word) : s.srtp; },
-     [](const settings& s) { return value_if(s.srtp, srtp_suite_name(s.srtp)); }},
-    {"keying", "gis", value::word,
-     [](settings& s, const char* word) { s.keying = word ? srtp_mode_from_name(word) : s.keying; },
-     [](const settings& s) { return value_if(s.keying, srtp_mode_name(s.keying)); }},
-    flag_option<&settings::media_relay>("media-relay", "gis"),
-    flag_option<&settings::video_relay>("video-relay", "gis"),
-    flag_option<&settings::no_dtmf>("no-dtmf", "gis"),
-    flag_option<&settings::pcm>("pcm", "gis"),
-    flag_option<&settings::moh>("moh", "is"),
-    text_option<&settings::record>("record", "gis", value::word),
     coder_option<&settings::coder, coder::g729a>("coder"),
     coder_option<&settings::lcoder, coder::g711a>("lcoder"),
 
@@ -276,12 +279,12 @@ constexpr interface_option all_options[] = {
 
 } // namespace
 
-std::span<const interface_option> interface_option::all() {
-    return all_options;
-}
+const std::span<const interface_option> interface_option::sip = sip_table;
+const std::span<const interface_option> interface_option::media = media_table;
+const std::span<const interface_option> interface_option::others = other_table;
 
 const interface_option* interface_option::find(std::string_view name) {
-    for (const interface_option& option : all_options)
+    for (const interface_option& option : all())
         if (str::equal_nocase(name, option.name))
             return &option;
     return nullptr;

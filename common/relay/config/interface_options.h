@@ -1,9 +1,10 @@
-// The options of interface lines, in one table. Writers, forms and XML name the options that they
-// use, in their own order: interface_writer.cpp must name each option, or saving a form removes it
-// from the line. admin/interface_xml.cpp names those that the interface's page shows.
+// The options of interface lines. Each has a member in interface_settings.h, and a row in one of
+// the tables of interface_options.cpp.
 #pragma once
 
 #include "common/relay/config/interface_settings.h"
+
+#include <ranges>
 
 namespace tarv_os {
 
@@ -31,28 +32,14 @@ struct interface_option {
     void apply(interface_settings& into, const char* word) const;
     std::string written(std::string_view its_value) const; // " /NAME VALUE"
 
-    static std::span<const interface_option> all();
+    // A row in `sip` or `media` is all that lines, forms and pages need. The others have their own
+    // places: interface_writer.cpp must name each, or saving a form removes it from the line.
+    // admin/interface_xml.cpp names those that the interface's page shows.
+    static const std::span<const interface_option> sip, media, others;
+    static auto all() { return std::views::join(std::array{sip, media, others}); }
     static const interface_option* find(std::string_view name);  // ignores case; null if none
     static const interface_option& named(std::string_view name); // the option must exist
 };
-
-using option_names = std::span<const char* const>;
-
-// The order in which these options are written. Stored configurations have the same order.
-constexpr const char* sip_behaviour_options[] = {"local-domain-as-filter",
-                                                 "direct-sig",
-                                                 "no-early-media",
-                                                 "take-refer-to-as-remote-target",
-                                                 "no-inband-error",
-                                                 "no-inband-disc",
-                                                 "no-remote-hold",
-                                                 "sending-complete",
-                                                 "no-video",
-                                                 "to-uri-option",
-                                                 "from-uri-option",
-                                                 "identity-option",
-                                                 "prack-option",
-                                                 "ms-presence-format"};
 
 std::vector<interface_alias> parse_alias_list(std::string_view list); // "100:Anna,101:"
 std::string alias_list_text(const std::vector<interface_alias>& aliases);

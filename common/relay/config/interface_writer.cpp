@@ -26,11 +26,6 @@ std::string form_fields::operator[](const std::string& key) const {
 
 namespace {
 
-constexpr const char* media_option_order[] = {"t38",         "audio-fax",   "srtp",    "keying",
-                                              "media-relay", "video-relay", "no-dtmf", "pcm",
-                                              "record",      "moh"};
-constexpr const char* h323_option_order[] = {"no-faststart", "no-h245-tunneling", "suppress-hlc",
-                                             "suppress-fty", "suppress-subaddress"};
 constexpr const char* options_without_field[] = {"early-connect", "annex-m1", "h245-after-conn",
                                                  "no-audio-bc",   "trace",    "setup-ack"};
 
@@ -69,13 +64,18 @@ private:
         if (const std::string* value = form_->find(key))
             put_value(name, *value, prefix);
     }
-    void put(option_names all) {
-        for (const char* name : all)
-            if (const interface_option& option = interface_option::named(name);
-                option.is_for(own_.kind))
-                form_ ? put_field(name, option.key()) : put_stored(name, own_);
+    void put_option(const interface_option& option) {
+        if (option.is_for(own_.kind))
+            form_ ? put_field(option.name, option.key()) : put_stored(option.name, own_);
     }
-    void put(names all) { put(option_names(all)); }
+    void put(std::span<const interface_option> table) {
+        for (const interface_option& option : table)
+            put_option(option);
+    }
+    void put(names all) {
+        for (const char* name : all)
+            put_option(interface_option::named(name));
+    }
 
     // The form has two fields for the password. If they differ, the old password stays.
     void put_password(const id8& id, bool has_one, const std::string& prefix = {}) {
@@ -124,9 +124,10 @@ private:
     void write_gateway() {
         put({"name", "disabled", "generate-time"});
         form_ ? put_peer_of_form() : put_stored_peer();
-        put(sip_behaviour_options);
-        put(media_option_order);
-        put(h323_option_order);
+        put(interface_option::sip);
+        put(interface_option::media);
+        put({"no-faststart", "no-h245-tunneling", "suppress-hlc", "suppress-fty",
+             "suppress-subaddress"});
         put_coders();
         if (!form_ || form_->find("id"))
             for (const char* name : options_without_field)
@@ -172,10 +173,10 @@ private:
         put({"name", "disabled", "addr", "alt-gk", "port", "gk-id", "auth-name"});
         put_password(own_.id, own_.has_pwd);
         put({"local-domain", "proxy", "stun-srv", "reg-ttl", "sip-type"});
-        put(sip_behaviour_options);
+        put(interface_option::sip);
         put_aliases(form_ ? one_alias((*form_)["e164"], (*form_)["h323"])
                           : change_.aliases.value_or(own_.aliases));
-        put(media_option_order);
+        put(interface_option::media);
         put_coders();
         put_registration();
         put_number_maps();
@@ -184,7 +185,7 @@ private:
     void write_port() {
         put({"name", "disabled", "tones", "generate-time", "set-time", "setup-ack"});
         if (form_ || stored_.registration) {
-            put(media_option_order);
+            put(interface_option::media);
             put_coders();
         } else {
             put_non_default_media();
@@ -197,13 +198,13 @@ private:
     void put_non_default_media() {
         interface_settings defaults;
         defaults.srtp = srtp_suite_default(own_.keying, defaults.srtp);
-        const auto put_if_not_default = [&](const char* name) {
-            const auto stored = interface_option::named(name).stored;
-            if (stored(own_) != stored(defaults))
-                put_stored(name, own_);
+        const auto put_if_not_default = [&](const interface_option& option) {
+            if (option.stored(own_) != option.stored(defaults))
+                put_option(option);
         };
-        std::ranges::for_each(media_option_order, put_if_not_default);
-        std::ranges::for_each(names{"coder", "lcoder"}, put_if_not_default);
+        std::ranges::for_each(interface_option::media, put_if_not_default);
+        put_if_not_default(interface_option::named("coder"));
+        put_if_not_default(interface_option::named("lcoder"));
     }
 
     void put_plan(const std::string& plan) {
