@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// All timers of the serial must be of this class, and it must forward every time-out:
+// The serial must have no timers of other classes, and must forward every time-out:
 //     void serial_timeout(context_t timer) override { callback_timer::expire(timer); }
 class callback_timer final : public p_timer {
 public:

@@ -35,8 +35,8 @@ class trace_text;
 // outlives the operation. As wide as a pointer.
 using context_t = uintptr_t;
 
-// Bits 8 to 15 of the number name the family, bits 0 to 7 the event within it. Each module has the
-// family 0x21 to itself, for events that never leave it.
+// Bits 8 to 15 of the number name the family, bits 0 to 7 the event within it. Events of the family
+// 0x21 never leave their module, so several modules use the same numbers there.
 struct event_type {
     uint32_t number;
     const char* name = nullptr; // the trace text; null: the number is traced

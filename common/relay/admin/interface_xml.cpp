@@ -127,6 +127,7 @@ private:
                         interface_option::named("sip-type").stored(own_).value_or("provider"));
     }
 
+    // Unlike in lines, "record" comes last, and "video-relay" needs "media-relay".
     void add_media() {
         for (const interface_option& option : interface_option::media)
             if (const str::view name = option.name;

@@ -32,7 +32,8 @@ struct interface_option {
     void apply(interface_settings& into, const char* word) const;
     std::string written(std::string_view its_value) const; // " /NAME VALUE"
 
-    // A row in `sip` or `media` is all that lines, forms and pages need. The others have their own
+    // A new row in `sip` or `media` is all that lines, forms and pages need. Keep the order of the
+    // rows: lines and pages have the same, and scripts compare them. The others have their own
     // places: interface_writer.cpp must name each, or saving a form removes it from the line.
     // admin/interface_xml.cpp names those that the interface's page shows.
     static const std::span<const interface_option> sip, media, others;
