@@ -13,23 +13,19 @@ namespace tarv_os {
 
 namespace {
 
-constexpr std::string_view settings_of_commands[] = {
-    "pwd",          "pwdx",         "cfnr",
-    "busy-in",      "busy-out",     "type",
-    "filter",       "cd-filter",    "gi",
-    "local",        "fake",         "url",
-    "rej-ext",      "no-disc",      "config",
-    "text",         "phone-config", "phone-discard-config",
-    "critical",     "dnd",          "uc",
-    "colr",         "no-dev",       "admin",
-    "admin-node",   "admin-pbx",    "voicemail-name",
-    "voicemail-num"};
+// The attributes that commands can set besides the `user_settings`.
+constexpr std::string_view other_settings[] = {
+    "pwd",    "pwdx", "busy-in",  "type",   "gi",    "local",      "fake",     "url",
+    "config", "text", "critical", "no-dev", "admin", "admin-node", "admin-pbx"};
 constexpr std::string_view children_of_commands[] = {"cd",    "grp",      "pseudo",  "gw",
                                                      "phone", "presence", "device",  "fork",
                                                      "dect",  "allow",    "profile", "wakeup"};
 
 bool is_setting_of_commands(std::string_view name) {
-    return std::ranges::count(settings_of_commands, name);
+    bool found = std::ranges::count(other_settings, name);
+    user_settings::for_each(
+        [&](const char* setting, auto, const auto&) { found |= name == setting; });
+    return found;
 }
 
 class user_command {
