@@ -80,7 +80,8 @@ struct entry_change {
     void drop_unchanged_fields(const kept_values& before);
 };
 
-std::optional<attribute_edits> settings_edits(const submitted_user& wanted, bool is_new,
+// `are_first`: nothing is stored in the user's settings yet.
+std::optional<attribute_edits> settings_edits(const submitted_user& wanted, bool are_first,
                                               const credentials& secrets) {
     if (!wanted.password && !wanted.admin && !wanted.critical)
         return std::nullopt;
@@ -89,8 +90,8 @@ std::optional<attribute_edits> settings_edits(const submitted_user& wanted, bool
         edits.emplace_back(
             "pwd", wanted.password->empty() ? text() : text(secrets.encipher(*wanted.password)));
     if (wanted.admin) {
-        // "none" is stored only for a new user. Otherwise the attribute is removed.
-        const bool removed = wanted.admin == "none" && !is_new;
+        // Only the first settings name the rights "none". Later the attribute is removed.
+        const bool removed = wanted.admin == "none" && !are_first;
         edits.emplace_back("admin", removed ? text() : text::unless_empty(*wanted.admin));
     }
     if (wanted.critical)
@@ -190,11 +191,12 @@ ldap_event_tarv_add_replace change_of_entry(const users_context& database,
                                             const submitted_user& wanted, const dectuser* user,
                                             std::string_view cn) {
     const std::string system(database.system_name.value());
+    const kept_values kept = user ? kept_values::of(*user, system) : kept_values();
+    const bool has_settings = find_user_value(kept.pbx) != kept.pbx.end();
     entry_change change{
         .wanted = wanted,
-        .settings = settings_edits(wanted, !user, database.secrets),
+        .settings = settings_edits(wanted, !has_settings, database.secrets),
         .guid = user && wanted.guid ? std::string(byte_view(user->guid).characters()) : ""};
-    const kept_values kept = user ? kept_values::of(*user, system) : kept_values();
     ldap_mods mods = change.in(kept);
     change.drop_unchanged_fields(kept);
     return {.dn = ldap_dn_of(cn),
