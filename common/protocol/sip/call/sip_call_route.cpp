@@ -91,13 +91,11 @@ std::vector<sip_call_route::proxy_addr> sip_call_route::proxy_addrs() const {
     for (const sip_host& host : call_.sig_app.hosts.proxies())
         if (host.addr_count())
             known.push_back(&host);
-    // Without OPTIONS, nothing would show that a failed proxy works again.
-    const bool checked = call_.provider.settings.options_interval;
     std::vector<proxy_addr> addrs;
     for (size_t n = 0; n < known.size(); ++n) {
         const sip_host& host = *known[(first_proxy_ + n) % known.size()];
         for (size_t index = 0; index < host.addr_count(); ++index)
-            addrs.push_back({&host, host.get_addr(index), checked && host.is_failed(index)});
+            addrs.push_back({&host, host.get_addr(index), host.is_failed(index)});
     }
     return addrs;
 }

@@ -10,17 +10,17 @@ namespace tarv_os {
 // ---- OPTIONS
 
 sip_proxy_check::sip_proxy_check(sip_signaling& sig_app, context_t timer)
-    : sig_app_(sig_app), timer_(sig_app, timer) {}
+    : sig_app_(sig_app),
+      interval_(std::min(sig_app.provider.settings.options_interval, sip_max_interval)),
+      timer_(sig_app, timer) {}
 
 void sip_proxy_check::start() {
-    const uint32_t interval =
-        std::min(sig_app_.provider.settings.options_interval, sip_max_interval);
-    if (interval && sig_app_.config.voip_type != sip_voip_type::registrar)
-        timer_.start(interval * ticks_per_second);
+    if (interval_ && sig_app_.config.voip_type != sip_voip_type::registrar)
+        timer_.start(interval_ * ticks_per_second);
 }
 
 void sip_proxy_check::stop() {
-    if (sig_app_.provider.settings.options_interval)
+    if (interval_)
         timer_.stop();
     unanswered_.clear();
 }

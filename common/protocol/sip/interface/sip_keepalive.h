@@ -22,6 +22,7 @@ public:
 
 private:
     sip_signaling& sig_app_;
+    const uint32_t interval_; // in seconds, from the options when the interface was created
     std::vector<serial_ptr<sip_transaction>> unanswered_;
     sys_timer timer_;
 };

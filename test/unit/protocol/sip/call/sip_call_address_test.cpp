@@ -283,7 +283,7 @@ TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once_per_record_lifeti
 }
 
 TEST(sip_call_address, calls_go_to_proxies_that_have_not_failed) {
-    sip_rig rig("/options-interval 40");
+    sip_rig rig;
     auto& gateway = static_cast<sip_signaling&>(rig.add_gateway());
     rig.provider().set_proxy(gateway, "10.0.0.5", "10.0.0.6:5070", nullptr, nullptr);
     rig.pass(ticks_per_second);

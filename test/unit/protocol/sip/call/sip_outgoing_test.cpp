@@ -353,7 +353,7 @@ TEST(sip_outgoing, each_proxy_is_tried_once) {
 }
 
 TEST(sip_outgoing, a_proxy_is_called_at_its_second_address_if_the_first_fails) {
-    sip_rig rig("/options-interval 40");
+    sip_rig rig;
     signaling& gateway = rig.add_started({.addr = first_address, .alt_gk = second_address});
     rig.dial();
     EXPECT_EQ(rig.last("INVITE").to.addr, first_address);

@@ -502,17 +502,16 @@ TEST(sip_signaling, options_requests_show_which_proxy_is_reachable) {
     rig.answer(404, "", secondary, "OPTIONS");
     rig.pass(32 * ticks_per_second);
     EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 1u);
-    for (const auto& [options, reached] :
-         {std::pair("", primary), {"/options-interval 40", secondary}}) {
-        rig.reconfigure(options);
-        rig.dial();
-        EXPECT_EQ(rig.last("INVITE").to.addr, reached);
-        rig.answer(486, "", reached, "INVITE");
-    }
 
-    EXPECT_EQ(rig.wait_for_message(), 40u);
-    rig.answer(200, "", primary, "OPTIONS");
-    EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 0u);
+    rig.reconfigure(""); // holds only for new interfaces
+    for (int times = 0; times < 2; ++times) {
+        EXPECT_EQ(rig.wait_for_message(), 40u);
+        for (const ip_addr& server : {primary, secondary})
+            rig.answer(200, "", server, "OPTIONS");
+        EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 0u);
+    }
+    rig.user.send(ras_event_stop{});
+    EXPECT_EQ(rig.wait_for_message(100), 100u);
 }
 
 // ---- Requests of its own
