@@ -275,6 +275,7 @@ void dtmffty_call::serial_timeout(context_t timer) {
     const text& hotline = endpoint_->user().settings.hotline;
     if (timer == hotline_timer && hotline) {
         state_ = purpose::ordinary;
+        endpoint_->hide_next_call(false); // the setup has already withheld the number
         to_network(sig_event_info{party_number::from_text(hotline.view())});
         play(call_signal::off);
     } else if (timer == no_reply_timer && std::exchange(awaits_reply_, false)) {

@@ -57,7 +57,8 @@ TEST(feature_codes, a_code_with_an_exclamation_mark_stays_off_until_the_feature_
     EXPECT_EQ(configure(other), "*1*$# *42#");
 }
 
-// The port TEL1 registers at a PBX as 20. Calls that the PBX doesn't take go to the port TEL2.
+// The port TEL1 registers at a PBX as 20, and has the hotline 40. Calls that the PBX doesn't take
+// go to the port TEL2.
 class phone_at_a_port : relay_surroundings {
     const std::string map_;
 
@@ -79,7 +80,7 @@ public:
     started_relay relay{
         {"relayfty FTY",
          "interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20 /reg.fty "
-         "/reg.nlock 110,112",
+         "/reg.nlock 110,112 /reg.dd 40",
          "interface TEL2 - - -", "route REG", "route RT0 /from TEL1 /to TEL2 " + map_},
         {}};
     fake_signaling& network = *relay.stack().signalings.back();
@@ -152,13 +153,15 @@ TEST(feature_codes, a_phone_withholds_its_number_also_on_the_next_line) {
 
 TEST(feature_codes, a_number_is_withheld_only_on_the_next_call) {
     phone_at_a_port rig;
-    for (const char* dialled_at_once : {"30", ""}) {
+    for (const auto& [at_once, later] : {std::pair("30", ""), {"", "4"}, {"", ""}}) {
         rig.dial("*32#");
         for (const bool is_next : {true, false}) {
-            const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to(dialled_at_once)),
+            const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to(at_once)),
                                 out = rig.network.take_call();
-            EXPECT_EQ(out->setup().cgpn.is_restricted(), is_next) << dialled_at_once;
-            phone->send(sig_event_info{.cdpn = party_number::from_text("4")});
+            EXPECT_EQ(out->setup().cgpn.is_restricted(), is_next) << at_once << later;
+            if (*later)
+                phone->send(sig_event_info{.cdpn = party_number::from_text(later)});
+            run_for(4 * ticks_per_second); // without digits, the hotline is called
             phone->hang_up();
         }
     }
