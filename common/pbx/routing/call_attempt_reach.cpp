@@ -239,8 +239,10 @@ route_result call_attempt::forward(pbx_user& by, const sig_party& target, divers
         return route_result::placed();
     }
 
+    // A member who forwards to the group isn't busy: the group may have its own rule for no reply.
     if (routed.repeats_diversion(by, target))
-        return route_result::refused(cause_user_busy);
+        return route_result::refused(on == branch::fork ? cause_subscriber_absent
+                                                        : cause_user_busy);
     const sig_party diverting = user_seen_by(by, caller().user());
     routed.add_diversion(diverting, by.display_name(), reason);
     routed.send_on(by, target);

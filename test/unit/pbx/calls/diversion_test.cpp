@@ -365,6 +365,20 @@ TEST(pbx_fork, colleagues_who_forward_to_the_same_phone_let_it_ring_once) {
     EXPECT_FALSE(line.call());
 }
 
+// Bob leaves last, and forwards his calls to the group, as a rule of the PBX or at his phone.
+TEST(pbx_fork, a_group_whose_last_member_forwards_to_the_group_follows_its_no_reply_rule) {
+    for (const bool at_phone : {false, true}) {
+        office rig;
+        rig.put_user("shop", "50", {"<fork e164='20'/>", rule("cfnr", "30")});
+        rig.put_user("bob", "20", {at_phone ? "<user/>" : rule("cfu", "50")});
+        rig.anna.dial("20");
+        while (const fake_call_ptr at_bob = rig.bob.call())
+            at_bob->send_facility(
+                fty_event_diversion_callreroute{.called = {party_number::from_text("50")}});
+        EXPECT_TRUE(rig.carol.call()) << at_phone;
+    }
+}
+
 TEST(pbx_fork, a_delayed_fork_rings_immediately_when_the_phones_have_failed) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30' delay='20'/>"});
