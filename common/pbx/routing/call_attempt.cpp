@@ -189,19 +189,26 @@ route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_part
     pbx_user* by = called_leg.user();
     if (!by)
         return route_result::refused(cause_facility_rejected);
-    if (by != called_.user && routed_.setup.hops) // otherwise forks could deflect a call in circles
-        --routed_.setup.hops;
     // serve_reroute() sends the result to this leg, and then releases the leg.
     called_leg.links().set_calling_leg(nullptr);
-    const route_result result = by == called_.user
-                                    ? divert(*by, target, kind)
-                                    : forward(*by, target, kind, routed_.clone(), branch::fork);
+    const route_result result =
+        by == called_.user ? divert(*by, target, kind) : deflect_fork(called_leg, target, kind);
     // ring() stores the hops that are left, but not for a line, which may deflect the call again.
     if (by->kind() == user_kind::gateway && routed_.setup.hops)
         --routed_.setup.hops;
     if (!result)
         called_leg.links().set_calling_leg(&caller());
     return result;
+}
+
+// The phones of a group may all forward their calls to each other.
+route_result call_attempt::deflect_fork(pbx_connector_api& fork, const sig_party& target,
+                                        diversion_kind kind) {
+    std::pair deflection(fork.owner().registration(), target);
+    if (std::ranges::count(called_.deflected, deflection))
+        return route_result::refused(cause_subscriber_absent); // as in forward()
+    called_.deflected.push_back(std::move(deflection));
+    return forward(*fork.user(), target, kind, routed_.clone(), branch::fork);
 }
 
 // ---- Digits

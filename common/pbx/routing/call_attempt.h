@@ -105,6 +105,9 @@ private:
         // The user whose call was picked up, and whose no-reply rule still applies.
         user_ref picked_from;
         std::vector<delayed_fork> delayed_forks; // forks that don't ring yet, the earliest first
+        // Phones that rang as forks and have deflected the call, by their registration, each with
+        // the new party.
+        std::vector<std::pair<context_t, sig_party>> deflected;
         bool found_busy = false; // a phone or fork was busy, so the caller hears that
         bool refuses = false;    // the user was busy or declined, so no fork rings early
         std::optional<requested_diversion> asked_network; // the line was asked to divert the call
@@ -123,6 +126,8 @@ private:
     route_result replace_called_legs(Way place, const cause_ie& cause_for_former = {});
     routed_setup with(std::vector<event> more_facilities) const;
     route_result call_user(pbx_user& user, std::vector<event> more_facilities, branch on);
+    route_result deflect_fork(pbx_connector_api& fork, const sig_party& target,
+                              diversion_kind kind);
     void wait_for_network();
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;

@@ -223,7 +223,7 @@ TEST(pbx_diversion, a_call_rings_on_as_before_if_it_cannot_be_redirected) {
     EXPECT_TRUE(dora.call());
 }
 
-TEST(pbx_fork, a_phone_that_deflects_to_itself_runs_out_of_hops) {
+TEST(pbx_fork, a_phone_that_deflects_to_itself_is_called_only_twice) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
     rig.anna.dial("20");
@@ -231,8 +231,25 @@ TEST(pbx_fork, a_phone_that_deflects_to_itself_runs_out_of_hops) {
     for (fake_call_ptr again; rounds < 300 && (again = rig.carol.call()); ++rounds)
         again->send_facility(
             fty_event_diversion_callreroute{.called = {party_number::from_text("30")}});
-    EXPECT_LT(rounds, 64);
+    EXPECT_EQ(rounds, 2);
     EXPECT_FALSE(rig.bob.call()->is_over());
+}
+
+// First the shop's phones ring, then all phones. Bob has forwarded his to a mobile.
+TEST(pbx_fork, a_phone_deflects_the_call_again_if_the_next_group_rings) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    rig.put_user("shop", "50", {"<fork e164='20'/>", rule("cfnr", "51")});
+    rig.put_user("all", "51", {"<fork e164='20'/>"});
+    rig.anna.dial("50");
+    for (const char* group : {"shop", "all"}) {
+        rig.bob.call()->send_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text("0171")}});
+        const fake_call_ptr mobile = line.call();
+        ASSERT_TRUE(mobile) << group;
+        mobile->alert();
+        rig.wait(15);
+    }
 }
 
 // The other system is behind a SIP line, over which calls don't say that they were forked.
