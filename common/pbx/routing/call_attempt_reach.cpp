@@ -106,7 +106,11 @@ bool call_attempt::rings_already(const pbx_user& object, const sig_event_setup& 
 }
 
 route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch on) {
-    if (on == branch::fork && rings_already(object, routed.setup))
+    pbx_user* const through = pbx_.peers().resolve_object(object);
+    if (through) // between PBXs, numbers are relative to the root node
+        routed.setup.cdpn =
+            pbx_.numbers().as_dialled(routed.setup.cdpn, object.node(), pbx_.numbers().root());
+    if (on == branch::fork && rings_already(through ? *through : object, routed.setup))
         return route_result::placed();
     if (!routed.setup.hops--)
         return route_result::refused(cause_routing_error);
@@ -120,7 +124,7 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
         shown.cn = object.address().cn;
         shown.dn = object.address().dn;
     }
-    if (pbx_user* through = pbx_.peers().resolve_object(object)) {
+    if (through) {
         if (on == branch::main)
             called_.user = object.kind() == user_kind::gateway ? object.ref() : user_ref();
         return reach_other_pbx(object, *through, std::move(routed));
@@ -147,11 +151,8 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
     return ring(object, std::move(routed), on);
 }
 
-// Between PBXs, numbers are relative to the root node.
 route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through,
                                            routed_setup routed) {
-    const number_plan& numbers = pbx_.numbers();
-    routed.setup.cdpn = numbers.as_dialled(routed.setup.cdpn, object.node(), numbers.root());
     const pbx_registration* way = through.registrations().first();
     return way && place(*way, object, std::move(routed))
                ? route_result::placed()

@@ -199,6 +199,23 @@ TEST(two_pbxs, forks_that_lead_back_to_each_other_make_few_calls) {
     out->hang_up();
 }
 
+TEST(two_pbxs, a_group_whose_members_forward_to_one_phone_calls_it_only_once) {
+    constexpr const char* to_ben = "<cd type='cfu'><ep e164='20'/></cd>";
+    two_offices rig{
+        southern_pbx,
+        cleo_in_north,
+        ben_in_south,
+        lib_string("<user cn='Anna' h323='anna' e164='10' loc='north'>%s</user>", to_ben).c_str(),
+        lib_string("<user cn='Dora' h323='dora' e164='40' loc='north'>%s</user>", to_ben).c_str(),
+        "<user cn='Shop' h323='shop' e164='50' loc='north'><fork e164='10'/><fork e164='40'/>"
+        "</user>"};
+    const pbx_phone ben = rig.slave.add_phone("ben", "20");
+    const fake_call_ptr out = rig.master.register_phone("cleo").dial("50");
+    EXPECT_TRUE(ben.call());
+    EXPECT_FALSE(ben.call());
+    out->hang_up();
+}
+
 TEST(two_pbxs, colleagues_who_forward_to_each_other_may_all_be_busy) {
     two_offices rig{southern_pbx, cleo_in_north, ben_in_south,
                     "<user cn='Anna' h323='anna' e164='10' loc='north'>"
