@@ -210,8 +210,8 @@ void pbx_mobility_call::give_up() {
 }
 
 // The user's other phones stop ringing if the call was declined, or if the mobile is busy and a
-// single call makes the user busy. If no other phone rings, the user counts as busy, whatever the
-// cause.
+// single call makes the user busy. If the call was declined, or no other phone rings, the user
+// counts as busy, whatever the cause.
 void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     const pbx_mobility_local* line = lines_.active();
     const pbx_connector_api* caller = line ? line->links().calling_leg() : nullptr;
@@ -230,7 +230,7 @@ void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
         unlink_and_release(others);
     }
     // The router then follows the user's busy rule.
-    close(line->rings_alone() ? cause_ie::of(cause_user_busy) : cause);
+    close(declined || line->rings_alone() ? cause_ie::of(cause_user_busy) : cause);
 }
 
 } // namespace tarv_os

@@ -259,6 +259,7 @@ TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
         {"", cfnr, 800, rings_on, "carol"},
         {"", "", 1, cause_no_answer, "17"},
         {"", cfb, 1, cause_call_rejected, "carol"},
+        {"", "<fork e164='30' delay='20'/>", 1, cause_call_rejected, "17"},
     };
     for (const auto& each : cases) {
         mobile_office rig(each.fork, "", each.rule);
