@@ -19,7 +19,8 @@ public:
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
     // Notes the streams that an ignored answer has added. Our next offers must have them, too.
     void note_added_streams(const char* description);
-    // True if this answer to a session refresh has a new address or SRTP key for the running audio.
+    // True if this answer to a session refresh or a retrieval has a new address or SRTP key for the
+    // running audio.
     bool moves_media(const char* description) const;
     // `description` is null if the peer has answered another offer.
     void set_answer_to_hold(const char* description) { descriptions_.answer_to_hold = description; }

@@ -61,6 +61,7 @@ private:
     bool differs_from_assumed() const;
     bool replaces_early_offer() const;
     void handle_late_answer();
+    void follow_retrieved_peer();
     void store_offer();
     void store_answer(sip_exchange_event which = peer_answers);
     void store_session();
@@ -400,12 +401,18 @@ void received_sdp::handle_response() {
     store_session();
 }
 
+// The first stream may be a refused one: plain RTP or its SRTP alternative.
+static const coder_entry& first_open(const std::vector<coder_entry>& coders) {
+    const auto open = std::ranges::find_if(coders, entry_has_port);
+    return open == coders.end() ? coders.front() : *open;
+}
+
 // True if the other leg doesn't know the peer's current address, key and ICE candidates.
 bool received_sdp::has_moved() const {
     const channels& before = peer_.record;
     if (record_.coders.empty() || before.coders.empty())
         return false;
-    return !entries_share_address(record_.coders.front(), before.coders.front()) ||
+    return !entries_share_address(first_open(record_.coders), first_open(before.coders)) ||
            record_.key != before.key || record_.audio.fingerprint != before.audio.fingerprint ||
            !same_candidates(record_.audio, before.audio);
 }
@@ -429,20 +436,27 @@ bool received_sdp::differs_from_assumed() const {
 // An answer outside an exchange comes from another phone that also rang, or follows a re-INVITE
 // that changed only the direction.
 void received_sdp::handle_late_answer() {
-    const bool tell_other_side =
-        call_.app_media.type() == channels_type::remote && (has_moved() || differs_from_assumed());
-    if (reason_ == sip_reinvite_reason::retrieve ||
-        (reason_ == sip_reinvite_reason::retrieve_notify && tell_other_side)) {
+    if (reason_ == sip_reinvite_reason::retrieve)
         store_answer(peer_moves_media);
-    } else if (reason_ == sip_reinvite_reason::retrieve_notify) {
-        if (call_.app_media.type() != channels_type::relay || !record_.key.suite ||
-            !call_.channel())
-            return;
-        peer_.record.key = descriptions_.agreed.key = record_.key;
-        call_.channel()->media.activate();
-    } else if (!modifies() && peer_.answers()) {
+    else if (reason_ == sip_reinvite_reason::retrieve_notify)
+        follow_retrieved_peer();
+    else if (!modifies() && peer_.answers())
         store_answer(another_fork_answers);
-    }
+}
+
+void received_sdp::follow_retrieved_peer() {
+    const channels_type type = call_.app_media.type();
+    // A relay takes a new key alone without notifying the call layer.
+    const bool takes_key = type == channels_type::relay && record_.key.suite && call_.channel();
+    if (takes_key)
+        peer_.record.key = descriptions_.agreed.key = record_.key;
+    const bool tell_other_side = type == channels_type::remote
+                                     ? has_moved() || differs_from_assumed()
+                                     : call_.sdp.moves_media(text_.c_str());
+    if (tell_other_side)
+        store_answer(peer_moves_media);
+    else if (takes_key)
+        call_.channel()->media.activate();
 }
 
 received_sdp::result received_sdp::handle(const char* description) {
@@ -502,9 +516,15 @@ bool sip_call_sdp::moves_media(const char* description) const {
     if (!talks || !call_.channel() || !session || audio == now.coders.end() ||
         session->audio_direction() != direction::sendrecv)
         return false;
+    const channels &ours = descriptions_.app.record, &before = descriptions_.peer.record;
     const coder_entry& running = call_.channel()->coders.audio();
-    return !entries_share_address(*audio, running) ||
-           (entry_is_srtp(running) && now.key.material != descriptions_.peer.record.key.material);
+    // After its checks, a peer with ICE may name only the address in use, which the media know.
+    const bool uses_ice = !ours.audio.usr.empty() && !now.audio.usr.empty();
+    const bool uses_dtls = !ours.audio.fingerprint.empty();
+    return (uses_ice ? now.audio.usr != before.audio.usr
+                     : !entries_share_address(*audio, running)) ||
+           (entry_is_srtp(running) && now.key.material != before.key.material) ||
+           (uses_dtls && now.audio.fingerprint != before.audio.fingerprint);
 }
 
 void sip_call_sdp::note_added_streams(const char* description) {

@@ -50,12 +50,13 @@ protected:
         return settings;
     }
     app_call& answer(const std::string& offer, const coder_config& preferences,
-                     const char* coders = "G711u G711A DTMF T38UDP", channels_type type = local) {
+                     const char* coders = "G711u G711A DTMF T38UDP", channels_type type = local,
+                     const candidate_section& ice = {}) {
         rig.request("INVITE", offering(offer));
         app_call& app = rig.accept();
         app.channel.send(channel_event_init{preferences});
         app.send(sig_event_conn{.media = media_of(coders, select, type, 0)});
-        ports_come(app);
+        ports_come(app, 16384, ice);
         rig.peer.join(rig.last("200"));
         rig.request("ACK");
         std::ignore = rig.sent();
@@ -469,6 +470,61 @@ TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_offers_new_ports)
               "m=audio 16400 RTP/AVP 8 13;a=sendrecv");
     rig.peer_answers("", 6100);
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
+}
+
+// A party may also leave out ICE candidates that it doesn't use, or close its port because it holds
+// the call, too. Neither changes the media.
+TEST_F(sip_local_media, a_new_address_of_a_retrieved_party_counts) {
+    const std::string plain = "m=audio 6000 RTP/AVP 8",
+                      host = ";a=ice-pwd:secret;a=candidate:1 1 UDP 9 10.0.0.9 6000 typ host",
+                      mapped = ";a=candidate:2 1 UDP 8 192.0.2.9 6000 typ srflx",
+                      ice = plain + ";a=ice-ufrag:peer" + host;
+    const struct {
+        std::string offer, answer, config;
+    } cases[] = {
+        {plain, "m=audio 6002 RTP/AVP 8", "10.0.0.9:6002"},
+        {ice, plain + ";a=ice-ufrag:new" + host, "10.0.0.9:6000 ice"},
+        {ice + mapped, ice, ""},
+        {plain, "m=audio 0 RTP/AVP 8", ""},
+    };
+    for (const channels_type type : {local, relay})
+        for (const auto& each : cases) {
+            SCOPED_TRACE(each.answer + (type == local ? " local" : " relay"));
+            rig.peer = {.call_id = std::to_string(rig.calls.size())};
+            app_call& app =
+                answer(each.offer, {.coder = coder::g711a}, "G711A", type,
+                       {.usr = "user", .pwd = "password", .candidates = {{.rtp_port = 16384}}});
+            app.send_facility(fty_event_hold_notify{});
+            rig.peer_answers("recvonly");
+            std::ignore = app.received();
+            app.send_facility(fty_event_retrieve_notify{});
+            engine();
+            rig.respond("INVITE", 200, offering(each.answer, 3));
+            EXPECT_EQ(app.received(), each.config.empty() ? "" : "SIG_CHANNELS");
+            EXPECT_TRUE(str::contains(engine(), each.config));
+        }
+}
+
+TEST_F(sip_local_media, a_relay_takes_a_new_key_without_notifying_the_call_layer) {
+    const std::string secure = "m=audio 6000 RTP/SAVP 8;a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:";
+    const std::string key(40, 'A'), new_key(40, 'B');
+    rig.request("INVITE", offering(secure + key));
+    app_call& app = rig.accept();
+    app.channel.send(channel_event_init{{.coder = coder::g711a}});
+    channels record = record_of("G711A", relay, 0);
+    record.key.suite = srtp_suite::aes128_80;
+    app.send(sig_event_conn{.media = {.channels = record.encode(), .command = select}});
+    ports_come(app);
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    app.send_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 200, offering(secure + key + ";a=recvonly", 2));
+    std::ignore = app.received();
+    app.send_facility(fty_event_retrieve_notify{});
+    engine();
+    rig.respond("INVITE", 200, offering(secure + new_key, 3));
+    EXPECT_EQ(app.received(), "");
+    EXPECT_EQ(engine(), "media_config 16 10.0.0.9:6000;");
 }
 
 // On a slow line a user may hold, retrieve and hold again before the first answer.

@@ -154,16 +154,21 @@ TEST(sip_media, a_refused_offer_leaves_the_streams_unchanged) {
 }
 
 TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
-    for (const unsigned port : {6000, 6002}) {
-        sip_gateway_rig rig;
-        app_call& app = rig.connect_incoming();
-        app.send_facility(fty_event_hold_notify{});
-        rig.peer_answers("recvonly");
-        app.send_facility(fty_event_retrieve_notify{});
-        std::ignore = app.received();
-        rig.peer_answers("", port);
-        EXPECT_EQ(str::contains(app.received(), "SIG_CHANNELS"), port == 6002) << port;
-    }
+    for (const std::string refused : {"", "m=audio 0 RTP/SAVP 8;"})
+        for (const unsigned port : {6000, 6002}) {
+            SCOPED_TRACE(refused + std::to_string(port));
+            const auto at = [&](unsigned where) {
+                return refused + lib_string("m=audio %u RTP/AVP 8", where);
+            };
+            sip_gateway_rig rig;
+            app_call& app = rig.connect_incoming(offering(at(6000)), app_media(select));
+            app.send_facility(fty_event_hold_notify{});
+            rig.peer_answers("recvonly");
+            app.send_facility(fty_event_retrieve_notify{});
+            std::ignore = app.received();
+            rig.respond("INVITE", 200, offering(at(port), 3));
+            EXPECT_EQ(str::contains(app.received(), "SIG_CHANNELS"), port == 6002);
+        }
 }
 
 // A phone has its previous party on hold when it is connected to a new party. The new party then
