@@ -65,6 +65,7 @@ struct leg_marks {
     // Independent of call_flag::holding: FTY_RETRIEVE_NOTIFY clears that flag, but a SIP peer stays
     // on hold until it receives FTY_REMOTE_RETRIEVE.
     hold_request last_request = hold_request::none;
+    bool has_held = false; // the endpoint has put a party on hold during this call
     // The endpoint has a new party, and the former one left the peer on hold.
     former_hold left_on_hold = former_hold::none;
 };

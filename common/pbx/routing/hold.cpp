@@ -115,6 +115,7 @@ bool handle_hold(pbx_connector_api& leg, const event& facility) {
     if (!asks && !holds && !facility.is<fty_event_retrieve_notify>())
         return is_for_former_peer(leg, facility);
     leg.marks().left_on_hold = former_hold::none;
+    leg.marks().has_held |= holds;
     if (!leg.marks().holds_by_pbx) {
         if (asks)
             leg.marks().last_request = holds ? hold_request::hold : hold_request::retrieve;

@@ -11,6 +11,38 @@
 
 namespace tarv_os {
 
+namespace {
+
+// Some phones put a party on hold, ask for its transfer, and hang up at once. A DECT handset does,
+// too, but its call lasts until the result. If the transfer fails, such a phone releases its call
+// immediately. The party then stays on hold, and the user is called back. Without a hold, or after
+// a retrieval, the user hangs up on the party as in any other call.
+class refused_transfer final : public pbx_intercept {
+public:
+    explicit refused_transfer(pbx_connector_api& transferring)
+        : timer_(transferring.pbx(), [this] { end(); }) {
+        timer_.start(ticks_per_second);
+    }
+
+private:
+    bool intercept_recv(event& e) override {
+        if (e.is<sig_event_disc, sig_event_rel>())
+            pbx_transfering::return_party(*leg());
+        if (!e.is<sig_event_channels>()) // the phone may still answer a request for its media
+            end();
+        return true;
+    }
+    void leg_ended(pbx_connector_api&) override { end(); }
+    void end() {
+        timer_.stop_receiving();
+        remove();
+    }
+
+    pbx_timer timer_;
+};
+
+} // namespace
+
 static call_attempt& attempt_for(pbx_connector_api& transferred) {
     return call_attempt::begin(transferred, routed_setup::of_party_at(transferred));
 }
@@ -47,6 +79,16 @@ void pbx_transfering::follow(pbx_connector_api& transferring) {
     pbx_connector_api& transferred = *transferring.links().peer();
     transferred.intercepts().make<pbx_transfering>(transferring);
     transferring.user()->calls().transfer_added(transferred);
+}
+
+void pbx_transfering::return_party(pbx_connector_api& transferring) {
+    pbx_connector_api* const party = transferring.links().peer();
+    if (!party || party->released() || of(*party) || !transferring.user())
+        return;
+    auto& made = party->intercepts().make<pbx_transfering>(transferring);
+    transferring.user()->calls().transfer_added(*party);
+    if (!made.ended_)
+        made.call_back_later();
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
@@ -89,6 +131,8 @@ void pbx_transfering::failed(const cause_ie& cause, const pbx_connector_api* ref
         transferring && transferring == transferred_.links().peer()) {
         set_remote_party(transferred_, *transferring);
         end();
+        if (user_ && user_->kind() == user_kind::user && transferring->marks().has_held)
+            transferring->intercepts().make<refused_transfer>(*transferring);
         for (unsigned requests = requests_; requests; --requests)
             refuse_transfer(*transferring, cause.value());
         return;

@@ -21,6 +21,8 @@ public:
     static void begin(pbx_connector_api& transferring, const sig_party& target, uint32_t identity);
     // For a transfer to a target that already rings.
     static void follow(pbx_connector_api& transferring);
+    // For a phone that has hung up before it learnt that its transfer was refused.
+    static void return_party(pbx_connector_api& transferring);
     explicit pbx_transfering(pbx_connector_api& transferring);
 
     // Returns true if the transferring phone repeats its request. The result then answers both.

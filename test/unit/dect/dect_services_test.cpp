@@ -42,6 +42,35 @@ TEST(dect_services, transfers_a_call_by_hanging_up_while_the_other_phone_rings) 
     rig.is_over(bob);
 }
 
+static fake_call_ptr answer_at(dect_office& rig, const char* ipei) {
+    fake_call_ptr handset = rig.kitchen.ringing(ipei);
+    if (!handset)
+        fail("the handset doesn't ring");
+    handset->alert();
+    handset->answer();
+    rig.wait(100);
+    return handset;
+}
+
+TEST(dect_services, gets_a_caller_back_if_the_other_phone_declines_after_the_transfer) {
+    for (const bool over_sip : {false, true}) {
+        dect_office rig(over_sip ? "/prot SIP" : "",
+                        over_sip ? dect_office::stacks::sip : dect_office::stacks::h323);
+        agreeing_party& bob = rig.dial(rig.bob, "10");
+        const fake_call_ptr anna = answer_at(rig, dect_office::annas_handset);
+        rig.press(*anna, "RR30#");
+        agreeing_party& carl = rig.rings(rig.carl);
+        rig.wait(200);
+        EXPECT_TRUE(anna->is_over());
+        rig.hangs_up(carl);
+        rig.wait(100);
+        const fake_call_ptr again = answer_at(rig, dect_office::annas_handset);
+        EXPECT_TRUE(rig.talk(*again, bob)) << over_sip;
+        again->hang_up();
+        rig.is_over(bob);
+    }
+}
+
 TEST(dect_services, transfers_a_call_to_a_number) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");

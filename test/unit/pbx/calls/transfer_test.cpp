@@ -218,6 +218,44 @@ TEST(pbx_transfer, a_failed_blind_transfer_leaves_the_old_call) {
     EXPECT_EQ(anna->received(), "");
 }
 
+TEST(pbx_transfer, a_phone_that_hangs_up_before_the_refusal_gets_the_held_party_back) {
+    const struct {
+        bool holds, retrieves; // before and after the attempt
+        uint32_t waits;        // seconds from the refusal to the hang-up
+        bool gets_party_back;
+        bool disconnects = false; // instead of releasing the call at once
+    } cases[] = {{true, false, 0, true},
+                 {true, false, 0, true, true},
+                 {true, false, 2, false},
+                 {true, true, 0, false},
+                 {false, false, 0, false}};
+    for (const auto& [holds, retrieves, waits, gets_party_back, disconnects] : cases) {
+        office rig;
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        if (holds) // for the PBX, a SIP phone ends the hold when it asks for the transfer
+            bob->send_facility(fty_event_hold_notify{}),
+                bob->send_facility(fty_event_retrieve_notify{});
+        bob->transfer_to("30");
+        rig.carol.call()->hang_up(cause_user_busy);
+        bob->send(sig_event_channels{app_media(channels_command::select)}); // as the PBX has asked
+        if (retrieves)
+            bob->send_facility(fty_event_retrieve_notify{});
+        rig.wait(waits);
+        if (disconnects)
+            bob->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        else
+            bob->hang_up();
+        rig.wait(3);
+        EXPECT_EQ(anna->is_over(), !gets_party_back);
+        const fake_call_ptr again = rig.bob.call();
+        ASSERT_EQ(again != nullptr, gets_party_back);
+        if (again) {
+            again->answer();
+            EXPECT_TRUE(anna->reconnected_with(*again));
+        }
+    }
+}
+
 TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_time) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40");
