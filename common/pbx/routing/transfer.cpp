@@ -9,6 +9,7 @@
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/visible_parties.h"
+#include "common/pbx/users/user_calls.h"
 
 namespace tarv_os {
 
@@ -224,6 +225,23 @@ void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
     leg.xmit_fty(result{.error = result::establishment_failure, .cause = cause});
 }
 
+// The leg of another call by the same phone, in which the target of a transfer already rings. A
+// phone may ask for the transfer first and then end that call, so a new call would find the target
+// busy. Over a line, the other call may be another caller's.
+static pbx_connector_api* leg_that_rings_at(pbx_connector_api& leg, const sig_party& target) {
+    const auto calls_target = [&](pbx_connector_api* each) {
+        const party_number& dialled = each->parties().remote.number;
+        return each != &leg && each->owner().registration() == leg.owner().registration() &&
+               dialled.digit_count() && dialled.digits() == target.number.digits() &&
+               can_transfer(leg, *each) && !each->links().peer();
+    };
+    if (leg.user()->kind() != user_kind::user)
+        return nullptr;
+    const std::vector<pbx_connector_api*> legs = leg.user()->calls().legs();
+    const auto found = std::ranges::find_if(legs, calls_target);
+    return found == legs.end() ? nullptr : *found;
+}
+
 void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& request) {
     const sig_party target{request.rerouting, request.name};
     pbx_connector_api* const party = leg.links().peer();
@@ -233,10 +251,13 @@ void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& requ
     if (!leg.user() || !party_to_transfer(leg) || !leg.state().was_connected())
         return refuse_transfer(leg, cause_facility_rejected);
     pbx_connector_api* other = identified_leg(leg.pbx(), request.id);
-    if (!other || other->user() != leg.user())
+    if (other && other->user() == leg.user())
+        take_identified_leg(leg, request.id);
+    else
+        other = leg_that_rings_at(leg, target);
+    if (!other)
         return pbx_transfering::begin(leg, target, request.id);
 
-    take_identified_leg(leg, request.id);
     if (!can_transfer(leg, *other))
         return refuse_transfer(leg, cause_facility_rejected);
     leg.xmit_fty(fty_event_ct_initiate_result{});

@@ -71,6 +71,24 @@ TEST(dect_services, gets_a_caller_back_if_the_other_phone_declines_after_the_tra
     }
 }
 
+// With feature codes, a handset with a call is busy unless its user has enabled call waiting.
+TEST(dect_services, transfers_a_call_by_hanging_up_before_the_other_handset_rings) {
+    dect_office rig("", dect_office::stacks::h323, "");
+    constexpr char bertas_handset[] = "000010000012";
+    rig.put_handset("berta", "70", bertas_handset);
+    rig.kitchen.subscribe(bertas_handset);
+    rig.kitchen.locate(bertas_handset);
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    const fake_call_ptr anna = answer_at(rig, dect_office::annas_handset);
+    rig.press(*anna, "R70");
+    anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    rig.wait(100);
+    const fake_call_ptr berta = answer_at(rig, bertas_handset);
+    EXPECT_TRUE(rig.talk(*berta, bob));
+    berta->hang_up();
+    rig.is_over(bob);
+}
+
 TEST(dect_services, transfers_a_call_to_a_number) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");

@@ -256,6 +256,19 @@ TEST(pbx_transfer, a_phone_that_hangs_up_before_the_refusal_gets_the_held_party_
     }
 }
 
+TEST(pbx_transfer, a_transfer_leaves_the_calls_of_others_to_its_target_alone) {
+    for (const bool over_line : {false, true}) {
+        office rig;
+        const pbx_phone line = rig.add_gateway(), second_phone = rig.register_phone("bob");
+        const fake_call_ptr other = (over_line ? line : second_phone).dial("30");
+        std::ignore = rig.carol.call();
+        const conversation talk = rig.connect(over_line ? line : rig.bob, "10", rig.anna);
+        talk.caller->transfer_to("30");
+        EXPECT_FALSE(other->is_over()) << over_line;
+        EXPECT_TRUE(rig.carol.call()) << over_line;
+    }
+}
+
 TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_time) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40");
