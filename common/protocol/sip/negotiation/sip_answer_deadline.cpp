@@ -67,6 +67,9 @@ void sip_answer_deadline::on_timer() {
         return;
     }
     sip_call_invites& open = call_.invites;
+    // The call layer has ended the hold in time, and our INVITE awaits its response.
+    if (open.sent() && call_.exchange.awaits_peer())
+        return;
     // The 200 has offered inactive audio, because the call layer wants an offer of the peer. The
     // exchange goes on after the ACK, which may take long.
     if (open.opening() && open.opening()->is_final() && !open.update())
