@@ -61,6 +61,11 @@ bool sip_session_timer::read_refusal(const SIPMessage& response) {
     return true;
 }
 
+void sip_session_timer::take_over() {
+    if (interval_ && !std::exchange(refreshes_here_, true))
+        start();
+}
+
 void sip_session_timer::expire_soon() {
     constexpr uint32_t ticks = 4 * ticks_per_second; // time for the sender of a BYE to authenticate
     if (!std::exchange(expires_early_, true))

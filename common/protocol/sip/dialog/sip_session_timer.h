@@ -29,6 +29,9 @@ public:
     // Adopts the peer's minimum interval; returns false if the call must give up.
     bool read_refusal(const SIPMessage& response);
 
+    // The peer has accepted our UPDATE, which says that we refresh the session from now on.
+    void take_over();
+
     // The peer may have lost the session. A refresh soon checks whether it still has it.
     void expire_soon();
     bool take_early_expiry() { return std::exchange(expires_early_, false); }

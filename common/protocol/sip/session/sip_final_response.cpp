@@ -72,6 +72,8 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     const unsigned code = response.response_code();
     if (code == 405)
         call.client()->peer.set_allows_update(false);
+    if (code == 200 && call.was_connected())
+        call.session_timer.take_over();
     if (code == 200 && call.protection.read(response))
         call.report_security_info();
 

@@ -621,6 +621,28 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
     }
 }
 
+// An UPDATE names its sender as the side that refreshes the session, so the peer stops doing that.
+TEST(sip_outgoing, an_update_takes_over_the_refreshing_of_the_session) {
+    for (const bool new_party : {false, true}) {
+        SCOPED_TRACE(new_party);
+        outgoing_rig rig;
+        app_call& app = rig.connect_outgoing("Session-Expires: 60;refresher=uas\r\n"
+                                             "Allow: UPDATE\r\nSupported: from-change\r\n");
+        rig.pass(10 * ticks_per_second);
+        if (new_party)
+            app.send_facility(fty_event_ct_complete{});
+        else
+            app.send(sig_event_security_info{.st_secure = true});
+        for (int refreshes = 0; refreshes < 3; ++refreshes) {
+            ASSERT_EQ(rig.sent(), "UPDATE");
+            EXPECT_EQ(rig.last("UPDATE").header("Session-Expires"), "60;refresher=uac");
+            rig.respond("UPDATE", 200, {"Session-Expires: 60;refresher=uac\r\n"});
+            rig.pass(30 * ticks_per_second);
+        }
+        EXPECT_EQ(app.received_until_release(), "");
+    }
+}
+
 TEST(sip_outgoing, a_session_survives_a_refresh_that_crosses_another_request) {
     const struct {
         std::string allowed, refresh, reply;

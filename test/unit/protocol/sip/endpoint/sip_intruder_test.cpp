@@ -297,7 +297,8 @@ TEST(sip_intruder, a_phone_with_an_unproven_bye_is_asked_if_it_still_has_the_cal
                  {481, true},
                  {488, false},
                  // The phone refreshes the session itself.
-                 {488, false, "Session-Expires: 90;refresher=uac\r\n"}};
+                 {488, false, "Session-Expires: 90;refresher=uac\r\n"},
+                 {488, false, "Session-Expires: 90;refresher=uac\r\nAllow: UPDATE\r\n"}};
     for (const auto& [answer, ends, headers] : cases) {
         SCOPED_TRACE(headers + std::to_string(answer));
         sip_registrar_rig rig;
@@ -309,8 +310,9 @@ TEST(sip_intruder, a_phone_with_an_unproven_bye_is_asked_if_it_still_has_the_cal
             EXPECT_EQ(rig.sent(), "401");
             rig.pass(ticks_per_second);
         }
-        ASSERT_EQ(rig.sent(), "INVITE");
-        rig.respond("INVITE", answer, {"", answer == 200 ? sdp_of_peer() : ""});
+        const std::string refresh = str::contains(headers, "UPDATE") ? "UPDATE" : "INVITE";
+        ASSERT_EQ(rig.sent(), refresh);
+        rig.respond(refresh, answer, {"", answer == 200 ? sdp_of_peer() : ""});
         EXPECT_EQ(call.received(), ends ? "SIG_DISC" : "");
     }
 }
