@@ -68,9 +68,11 @@ uint16_t tcp_layer::choose_port(const tcp_socket& socket) {
     port_range& range = nat ? nat_ports_ : ports_;
     const socket_table& table = table_for(socket);
     socket_key key = socket.key();
+    const bool connects_here = socket.local_addr == socket.remote_addr;
     const uint16_t port = range.next_free([&](uint16_t candidate) {
         key.local_port = candidate;
-        return nat == nat_ports_.contains(candidate) && !table.find(key);
+        const bool connects_to_itself = connects_here && candidate == socket.remote_port;
+        return nat == nat_ports_.contains(candidate) && !connects_to_itself && !table.find(key);
     });
     if (!port)
         api.get_log().out_of_ports(nat ? ip_alarm::out_of_tcp_nat_ports

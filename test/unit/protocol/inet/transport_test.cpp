@@ -257,6 +257,14 @@ TEST_F(ip_transport, a_client_may_reconnect_from_the_same_port) {
     }
 }
 
+TEST_F(ip_transport, a_chosen_port_is_not_the_one_to_connect_to) {
+    constexpr uint16_t first_chosen_port = 2049;
+    socket_end listener(ip4(), socket_type::stream), client(ip4(), socket_type::stream);
+    listener.listen(first_chosen_port);
+    client.send(socket_event_connect{addr_of("192.0.2.1"), first_chosen_port});
+    EXPECT_EQ(listener.received(), "SOCKET_LISTEN_RESULT");
+}
+
 TEST_F(ip_transport, a_checksum_of_zero_is_valid) {
     start_ip6();
     socket_end listener(ip6(), socket_type::stream), own(ip4(), socket_type::datagram);
