@@ -68,6 +68,8 @@ struct leg_marks {
     bool has_held = false; // the endpoint has put a party on hold during this call
     // The endpoint has a new party, and the former one left the peer on hold.
     former_hold left_on_hold = former_hold::none;
+    // The peer's phone has described its media while it held the endpoint, perhaps as closed.
+    bool got_media_on_hold = false;
 };
 
 struct leg_setup {

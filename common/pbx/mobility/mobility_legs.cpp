@@ -173,6 +173,12 @@ void pbx_mobility_local::send(event e) {
         if (const pbx_connector_api* source = media().partner();
             links().mobility_pair() && source && source->links().calling_leg() == this)
             links().mobility_pair()->xmit(std::move(e));
+    } else if (const auto* carrier = e.as<sig_event_facility>()) {
+        // The mobile learns of a hold only from media.
+        for (const event& each : fty_packets_to_events(carrier->facilities))
+            if (each.is<fty_event_retrieve_notify, fty_event_remote_retrieve>() &&
+                std::exchange(marks().got_media_on_hold, false) && links().mobility_pair())
+                links().mobility_pair()->xmit_fty(each.clone());
     } else if (e.is<sig_event_conn>()) {
         record("conn-to");
         known_.clears_mobile = true;

@@ -147,10 +147,12 @@ void pbx_mobility_call::pass_hold_notices(const std::vector<event>& told) {
     for (const event& each : told) {
         pbx_mobility_local* line = lines_.active();
         pbx_connector_api* party = line ? line->links().peer() : nullptr;
-        const bool holds = each.is<fty_event_hold_notify>();
-        if (!party || !(holds || each.is<fty_event_retrieve_notify>()))
+        const bool holds = each.is<fty_event_hold_notify, fty_event_remote_hold>();
+        if (!party || !(holds || each.is<fty_event_retrieve_notify, fty_event_remote_retrieve>()))
             continue;
         party->xmit_fty(each.clone());
+        if (each.is<fty_event_remote_hold, fty_event_remote_retrieve>())
+            line->marks().last_request = holds ? hold_request::hold : hold_request::retrieve;
         line->state().set_flag(call_flag::holding, holds);
     }
     passes_notices_ = false;

@@ -213,10 +213,12 @@ void pass_channels(pbx_connector_api& leg, event& e) {
         }
         return;
     }
+    pbx_connector_api* const peer = leg.links().peer();
+    if (peer && leg.state().has(call_flag::holding) && !leg.marks().holds_by_pbx)
+        peer->marks().got_media_on_hold = true;
     if (pbx_connector_api* partner = leg.media().partner())
         return partner->xmit(std::move(e));
 
-    pbx_connector_api* const peer = leg.links().peer();
     const bool is_held_by_pbx = leg.marks().holds_by_pbx || (peer && peer->marks().holds_by_pbx);
     if (is_held_by_pbx || (!peer && leg.state().was_connected())) {
         // Nobody else answers: an application holds the call, or the party has left, and the target

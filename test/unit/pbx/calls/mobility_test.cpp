@@ -568,12 +568,51 @@ TEST(pbx_mobility, its_party_is_told_when_the_mobile_holds_and_retrieves) {
     EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
     mobile->send_facility(fty_event_retrieve_notify{});
     EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    mobile->send_facility(fty_event_remote_hold{});
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
+    mobile->send_facility(fty_event_remote_retrieve{});
+    EXPECT_EQ(anna->received(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+}
 
-    mobile->send_facility(fty_event_hold_notify{});
-    redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30"));
-    serial_queue_run();
-    rig.carol.call()->answer(); // and doesn't hold her
-    EXPECT_TRUE(str::contains(anna->received(), "FTY_RETRIEVE_NOTIFY"));
+TEST(pbx_mobility, its_party_is_retrieved_when_it_leaves_a_mobile_that_holds) {
+    for (const bool asks : {false, true}) {
+        mobile_office rig;
+        const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+        mobile->send_facility(asks ? event(fty_event_remote_hold{})
+                                   : event(fty_event_hold_notify{}));
+        redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30"));
+        serial_queue_run();
+        rig.carol.call()->answer();
+        EXPECT_TRUE(
+            str::contains(anna->received(), asks ? "FTY_REMOTE_RETRIEVE" : "FTY_RETRIEVE_NOTIFY"));
+    }
+}
+
+// New media during a hold, such as after the tone of a waiting call, close the mobile's audio.
+TEST(pbx_mobility, is_told_when_its_party_retrieves_after_new_media) {
+    mobile_office rig;
+    const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+    const auto told_after = [&](event hold, bool new_media, event retrieval) {
+        anna->send_facility(std::move(hold));
+        if (new_media)
+            anna->send(sig_event_channels{app_media(channels_command::select, 7000)});
+        mobile->received();
+        anna->send_facility(std::move(retrieval));
+        return mobile->received();
+    };
+    EXPECT_EQ(told_after(fty_event_hold_notify{}, false, fty_event_retrieve_notify{}), "");
+    EXPECT_EQ(told_after(fty_event_hold_notify{}, true, fty_event_retrieve_notify{}),
+              "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    EXPECT_EQ(told_after(fty_event_remote_hold{}, true, fty_event_remote_retrieve{}),
+              "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+
+    // If an application holds the call, the mobile hears music.
+    rig.leg_of("anna").hold_request();
+    anna->send(sig_event_channels{app_media(channels_command::select, 7000)});
+    mobile->received();
+    rig.leg_of("anna").retrieve_request();
+    run_for(1);
+    EXPECT_EQ(mobile->received(), "");
 }
 
 TEST(pbx_mobility, its_party_stays_connected_when_the_mobile_transfers_or_the_object_changes) {
