@@ -123,8 +123,10 @@ void sip_app_command::fit_silence_to_offer() {
                           entry_is_srtp(own) == entry_is_srtp(each);
                });
     };
+    // If our description has audio with and without SRTP, the answer accepts only one of the two.
+    const channels answer = sip_shape_answer(new_.record, peer_);
     const auto first = std::ranges::find_if(offer.coders, is_open);
-    if (first == offer.coders.end() || std::ranges::any_of(new_.record.coders, is_offered))
+    if (first == offer.coders.end() || std::ranges::any_of(answer.coders, is_offered))
         return;
     coder_entry silence = silent_entry(first->coder, packet_time);
     silence.rate = first->rate;

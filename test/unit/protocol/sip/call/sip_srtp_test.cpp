@@ -263,26 +263,25 @@ TEST(sip_srtp, in_an_encrypted_call_silence_is_offered_with_srtp) {
 
 // The other party has offered SRTP and plain RTP in one codec, with DTMF. It has no media while a
 // client holds the call, but the peer changes its own.
-TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp_and_another_codec) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming();
+TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp) {
     const std::string dtmf = " 101;a=rtpmap:101 telephone-event/8000";
-    app.send_media(sdp_media(
-        "m=audio 4002 RTP/SAVP 8;" + crypto_line + ";m=audio 4004 RTP/AVP 8" + dtmf, proposal));
-    unsigned version = 2;
-    const auto plain = [&](const char* codec) -> sip_extra {
-        return {.body = sdp_at("10.0.0.9",
-                               lib_string("m=audio 0 RTP/SAVP 8;m=audio %u RTP/AVP %s%s",
-                                          6000 + 2 * version, codec, dtmf),
-                               version++)};
-    };
-    rig.respond("INVITE", 200, plain("8"));
-    std::ignore = rig.sent();
-    for (const char* codec : {"8", "0"}) {
-        rig.request("INVITE", plain(codec));
+    const std::string refused = "m=audio 0 RTP/SAVP 8;", plain = "m=audio 6002 RTP/AVP ";
+    for (const std::string& media : {
+             refused + plain + "8" + dtmf,
+             refused + plain + "0" + dtmf,
+             plain + "8;" + crypto_line, // some phones forget refused streams
+             "m=audio 6002 RTP/SAVP 0;" + crypto_line + ";" + plain + "8",
+         }) {
+        SCOPED_TRACE(media);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        app.send_media(sdp_media(
+            "m=audio 4002 RTP/SAVP 8;" + crypto_line + ";m=audio 4004 RTP/AVP 8" + dtmf, proposal));
+        rig.respond("INVITE", 200, offering(refused + "m=audio 6000 RTP/AVP 8" + dtmf, 2));
+        std::ignore = rig.sent();
+        rig.request("INVITE", offering(media, 3));
         app.send_media({.command = close});
-        EXPECT_EQ(rig.sent(), "200") << codec;
-        rig.request("ACK");
+        EXPECT_EQ(rig.sent(), "200");
     }
 }
 
