@@ -49,7 +49,8 @@ struct media_section {
 struct session {
     int64_t id = 0; // session id in the origin line
     int64_t version = 0;
-    bool mixed_profiles = false; // the description has both RTP and SRTP streams
+    bool has_plain_rtp = false;  // a stream without SRTP is open
+    bool mixed_profiles = false; // the description has both RTP and SRTP streams that are open
     uint32_t srtp_streams = 0;   // bit n: stream n has an SRTP profile
     text_variants variants;
     std::vector<media_section> sections; // the first is stream 1

@@ -148,7 +148,7 @@ public:
         read_session(description.session);
         for (const part& section : description.sections)
             read_section(section);
-        session_.mixed_profiles = has_plain_rtp_ && session_.srtp_streams;
+        session_.mixed_profiles = session_.has_plain_rtp && has_srtp_;
         return session_;
     }
 
@@ -194,9 +194,11 @@ private:
     }
 
     void read_profile(std::string_view transport, coder_entry& stream) {
+        const bool is_open = stream.port != 0;
         if (transport == "RTP/AVP" || transport == "RTP/AVPF") {
-            has_plain_rtp_ |= stream.port != 0; // a stream with port 0 is closed
+            session_.has_plain_rtp |= is_open;
         } else if (transport == "RTP/SAVP" || transport == "RTP/SAVPF") {
+            has_srtp_ |= is_open;
             session_.srtp_streams |= 1u << stream.number;
             stream.flags |= coder_entry::srtp;
         } else if (transport == "UDP/TLS/RTP/SAVP" || transport == "UDP/TLS/RTP/SAVPF") {
@@ -286,7 +288,7 @@ private:
     channels& media_;
     session session_;
     ip_addr session_addr_;
-    bool has_plain_rtp_ = false;
+    bool has_srtp_ = false;
     srtp_key key_; // all streams use the same key
     bool ice_lite_ = false;
     direction direction_ = direction::sendrecv;     // for sections without a direction of their own

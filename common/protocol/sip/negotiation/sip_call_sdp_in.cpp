@@ -202,7 +202,7 @@ bool received_sdp::is_protected() const {
 }
 
 void received_sdp::answer_inactive() {
-    const bool srtp = channels_has_srtp(record_) && (is_protected() || !session_->mixed_profiles);
+    const bool srtp = channels_has_srtp(record_) && (is_protected() || !session_->has_plain_rtp);
     adopt_variants();
     exchange_.set_offerer(sip_side::peer);
     app_.keep_srtp_variant(srtp);

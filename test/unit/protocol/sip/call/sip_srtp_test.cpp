@@ -285,6 +285,29 @@ TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp) {
     }
 }
 
+// The peer has refused our stream with SRTP, but offers a key on the plain one.
+TEST(sip_srtp, an_unused_key_leaves_the_plain_stream_open) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("INVITE",
+                offering("m=audio 0 RTP/SAVP 8;m=audio 6002 RTP/AVP 8;" + crypto_line, 2));
+    app.send_media(sdp_media("m=audio 0 RTP/SAVP 8;m=audio 4004 RTP/AVP 8", select));
+    EXPECT_EQ(lines_of(rig.last("200").body()),
+              "m=audio 0 RTP/SAVP 8 13;m=audio 4004 RTP/AVP 8 13");
+}
+
+// The same peer holds the call. Our offer had both streams, and only the plain one is in use.
+TEST(sip_srtp, an_unused_key_in_a_hold_leaves_the_plain_stream_open) {
+    const std::string answer = "m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8";
+    sip_gateway_rig rig;
+    rig.connect_outgoing(
+        sdp_media("m=audio 4000 RTP/SAVP 8;" + crypto_line + ";m=audio 4002 RTP/AVP 8", proposal),
+        offering(answer));
+    rig.request("INVITE", offering(answer + ";a=inactive;" + crypto_line, 2));
+    EXPECT_EQ(lines_of(rig.last("200").body()),
+              "m=audio 0 RTP/SAVP 8 13;m=audio 4002 RTP/AVP 8 13");
+}
+
 // The peer refuses the stream with SRTP. For the other party, that stream must stay closed. If that
 // party is a SIP phone whose offer was only assumed, it learns of the hold from the peer's SDP.
 TEST(sip_srtp, a_peer_that_still_holds_gives_silence_on_its_own_stream_only) {
