@@ -21,7 +21,8 @@
 //   holding party has closed or paused its media.
 // - A held peer ends its own hold with "recvonly".
 // - Options change what the call layer's hold offers: hold_as_sendonly and hold_with_zero_addr for
-//   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY.
+//   FTY_REMOTE_HOLD, and /hold-notify-as-inactive for FTY_HOLD_NOTIFY. With
+//   /take-sendonly-as-inactive, the peer's "sendonly" is a hold by request, too.
 // - New SDP text from the call layer keeps its own direction.
 // - The offer in response to an offerless re-INVITE is "sendrecv", but with ICE it keeps the hold.
 // - An answer is limited to what the peer's offer allows (sip_session_streams::fit). To change only

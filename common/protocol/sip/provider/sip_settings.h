@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// Options of the module's start line that have an effect. Each member has the name of its option.
+// Options of the module's start line that have an effect. Each member has the name of its option,
+// which docs/scripts/sip.md explains.
 struct sip_settings : sip_transport_settings {
     // Options for registrations
     bool reg_redirect_support = false;
