@@ -451,7 +451,9 @@ private:
         if (one_in(3)) {
             tell("and declines");
             again->hang_up(cause_call_rejected);
-            return must_end({again, party.call}, user);
+            if (!forwards_on_busy(user, party))
+                must_end({party.call}, user);
+            return must_end({again}, user);
         }
         takes_next(user, again);
         talks_.push_back({party, {&user, again}, true});

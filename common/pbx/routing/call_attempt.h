@@ -13,8 +13,6 @@ namespace tarv_os {
 
 class pbx_fork;
 
-bool is_busy(const pbx_user& user);
-
 // ---- Number filters. A filter checks the number that its user dials, again after each digit.
 
 // Name of the filter for the user's calls on that leg; empty if there is none.
@@ -43,7 +41,8 @@ public:
     route_result call(pbx_user& object);
     // Rings only the user's phones, without forks and diversions.
     route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {});
-    // Rings the user's phones or, if none rings, the user's mobiles.
+    // Like any call to the user, with forks and diversions, but the user's phones ring even if all
+    // calls are diverted.
     route_result call_back(pbx_user& user, std::vector<event> more_facilities);
     route_result divert(pbx_user& by, const sig_party& target, diversion_kind kind);
     // Dials for the leg's own endpoint, which may send further digits. A refusal releases the leg.
@@ -87,7 +86,7 @@ public:
 private:
     // How a user is called. As a `fork`, the user rings in parallel to the user who has the fork,
     // and the called user's own forks and no-reply time don't apply.
-    enum class branch : uint8_t { main, fork, phones_only, back };
+    enum class branch : uint8_t { main, fork, phones_only };
     enum class digits : uint8_t { complete, collected_here, passed_on };
     struct requested_diversion {
         user_ref by;
@@ -152,7 +151,6 @@ private:
     bool place(const pbx_registration& endpoint, const pbx_user& called, routed_setup routed);
     bool goes_in_circles(const pbx_user& user, const routed_setup& routed) const;
     bool ring_forks(pbx_user& user, const routed_setup& routed, bool busy, bool phones_ring);
-    bool ring_mobiles(pbx_user& user, const routed_setup& routed);
     bool ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay = 0, bool busy = false);
     void ring_next_forks();
     void wait_for_next_forks();

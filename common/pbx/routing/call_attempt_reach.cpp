@@ -19,7 +19,7 @@
 
 namespace tarv_os {
 
-bool is_busy(const pbx_user& user) {
+static bool is_busy(const pbx_user& user) {
     const uint32_t limit = user.settings().busy_out.value_or(user_settings::no_busy_limit);
     return limit != user_settings::no_busy_limit && user.calls().busy() >= std::max(limit, 1u);
 }
@@ -275,8 +275,6 @@ route_result call_attempt::ring(pbx_user& user, routed_setup routed, branch on) 
             called_.user = user.ref();
         else
             routed_ = std::move(before);
-    } else if (on == branch::back && !rings) {
-        rings = ring_mobiles(user, routed);
     }
     if (rings)
         return route_result::placed();
@@ -378,15 +376,6 @@ bool call_attempt::ring_forks(pbx_user& user, const routed_setup& routed, bool b
             called_.delayed_forks.push_back({id, delay - skipped});
         }
     }
-    return rings;
-}
-
-// Rings the user's mobiles. Used when a user is called back, and no phone of the user rings.
-bool call_attempt::ring_mobiles(pbx_user& user, const routed_setup& routed) {
-    bool rings = false;
-    for (pbx_fork& fork : user.forks().all())
-        if (fork.is_on() && fork.mobility())
-            rings |= ring_fork(fork, routed.clone());
     return rings;
 }
 

@@ -166,11 +166,11 @@ void pbx_transfering::call_back() {
     phase_ = phase::waiting;
     if (!user_)
         return failed(cause_ie::of(cause_subscriber_absent));
-    if (!has_turn() || is_busy(*user_))
+    if (!has_turn())
         return call_back_later();
     phase_ = phase::calling_back;
     const route_result result = attempt_for(transferred_).call_back(*user_, facilities(0));
-    if (!result && result.cause.is(cause_user_busy)) // the user's mobile takes only one call
+    if (!result && result.cause.is(cause_user_busy)) // the user takes no further call now
         call_back_later();
     else if (!result)
         failed(result.cause);

@@ -656,6 +656,32 @@ TEST(two_pbxs, a_pbx_between_them_passes_on_the_notice_of_parking) {
     }
 }
 
+// While the other PBX is absent, the phones of its users register here.
+TEST(two_pbxs, a_user_who_has_returned_to_the_other_gets_parties_there) {
+    pbx_rig rig;
+    const pbx_phone anna = rig.add_phone("anna", "10", {"<allow name='ben' dialog='true'/>"}),
+                    cleo = rig.add_phone("cleo", "30");
+    rig.put_user("south", "8", {"<pseudo type='loc'/>"});
+    rig.put_entry("ben", {{"h323", "ben"}, {"e164", "20"}, {"loc", "south"}});
+    const pbx_phone ben = rig.register_phone("ben");
+    const fake_call_ptr out = anna.dial("20"), in = ben.call();
+    in->answer();
+    in->transfer_to("30");
+    in->hang_up();
+    rig.stack().unregister(ben.reference);
+    const pbx_phone south = rig.register_phone("south");
+    cleo.call()->hang_up(cause_user_busy);
+    const fake_call_ptr back = south.call();
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->setup().cdpn.digits(), "20");
+    out->hang_up();
+
+    cleo.dial("10");
+    anna.call()->alert();
+    EXPECT_TRUE(pick_up(rig.user("ben"), {.at = sig_party::from_text("10")}));
+    EXPECT_TRUE(south.call());
+}
+
 TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
     two_offices rig{southern_pbx, anna_in_north,
                     "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='south'/>"};

@@ -160,19 +160,29 @@ TEST(pbx_pickup, without_a_choice_takes_the_oldest_ringing_call_of_the_group) {
 
 TEST(pbx_pickup, a_caller_declined_by_the_picking_phones_rings_at_the_first_phone_again) {
     constexpr const char* in_sales = "<grp name='sales' mode='active'/>";
-    office rig;
-    const pbx_phone dave = rig.add_phone("dave", "40", {in_sales});
-    rig.put_user("bob", "20", {in_sales});
-    rig.put_user("carol", "30", {in_sales});
-    const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
-    EXPECT_TRUE(picks_up(rig.user("carol"), {}));
-    rig.carol.call()->alert();
-    EXPECT_TRUE(picks_up(rig.user("dave"), {}));
-    dave.call()->hang_up(cause_user_busy);
-    const fake_call_ptr again = rig.bob.call();
-    ASSERT_TRUE(again);
-    again->hang_up(cause_user_busy);
-    EXPECT_EQ(anna->cause(), cause_user_busy);
+    for (const bool is_called_back : {false, true}) { // after a transfer that has failed
+        office rig;
+        const pbx_phone dave = rig.add_phone("dave", "40", {in_sales});
+        rig.put_user("bob", "20", {in_sales});
+        rig.put_user("carol", "30", {in_sales});
+        const auto [anna, bob] = is_called_back ? rig.connect(rig.anna, "20", rig.bob)
+                                                : rig.ring(rig.anna, "20", rig.bob);
+        if (is_called_back) {
+            bob->transfer_to("30");
+            bob->hang_up();
+            rig.carol.call()->hang_up(cause_user_busy);
+            rig.bob.call()->alert();
+        }
+        EXPECT_TRUE(picks_up(rig.user("carol"), {}));
+        rig.carol.call()->alert();
+        EXPECT_TRUE(picks_up(rig.user("dave"), {}));
+        dave.call()->hang_up(cause_user_busy);
+        const fake_call_ptr again = rig.bob.call();
+        ASSERT_TRUE(again) << is_called_back;
+        again->alert();
+        again->hang_up(cause_user_busy);
+        EXPECT_EQ(anna->cause(), cause_user_busy);
+    }
 }
 
 TEST(pbx_pickup, a_caller_not_answered_by_the_picking_phone_follows_its_no_answer_rule) {

@@ -336,6 +336,57 @@ TEST(pbx_transfer, all_phones_of_the_transferring_user_are_called_back) {
     }
 }
 
+// The user may have transferred the call from the mobile, far from all other phones.
+TEST(pbx_transfer, a_party_that_the_user_does_not_take_back_follows_the_users_diversions) {
+    enum class phone { refuses_all_calls, is_in_use, rings, has_left };
+    for (const auto& [now, diversion] : {std::pair(phone::refuses_all_calls, "cfb"),
+                                         {phone::is_in_use, "cfb"},
+                                         {phone::rings, "cfnr"},
+                                         {phone::has_left, "cfnr"}}) {
+        office rig;
+        const pbx_phone dave = rig.add_phone("dave", "40");
+        rig.put_user("bob", "20",
+                     {lib_string("<cd type='%s'><ep e164='40'/></cd>", diversion),
+                      "<user busy-out='1'/>"});
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        bob->transfer_to("30");
+        bob->hang_up();
+        if (now == phone::has_left)
+            rig.stack().unregister(rig.bob.reference);
+        else if (now == phone::is_in_use)
+            rig.bob.dial("30");
+        rig.carol.call()->hang_up(cause_user_busy);
+        const fake_call_ptr back = rig.bob.call();
+        ASSERT_EQ(back != nullptr, now == phone::refuses_all_calls || now == phone::rings);
+        if (now == phone::refuses_all_calls)
+            back->hang_up(cause_user_busy);
+        else if (back)
+            back->alert(), rig.wait(15);
+        const fake_call_ptr in = dave.call();
+        ASSERT_TRUE(in) << diversion;
+        in->answer();
+        EXPECT_TRUE(anna->reconnected_with(*in));
+    }
+}
+
+TEST(pbx_transfer, the_mobile_of_the_transferring_user_is_called_back_too_after_its_delay) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    rig.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
+    rig.put_user("bob", "20", {"<fork e164='0171' mobility='mob' hw='cell' delay='5'/>"});
+    const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+    talk.called->transfer_to("30");
+    talk.called->hang_up();
+    rig.carol.call()->hang_up(cause_user_busy);
+    EXPECT_TRUE(rig.bob.call());
+    EXPECT_FALSE(line.call());
+    rig.wait(6);
+    const fake_call_ptr mobile = line.call();
+    ASSERT_TRUE(mobile);
+    mobile->answer();
+    EXPECT_TRUE(talk.caller->reconnected_with(*mobile));
+}
+
 TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
