@@ -1,5 +1,5 @@
-// The options of interface lines. Each has a member in interface_settings.h, and a row in one of
-// the tables of interface_options.cpp.
+// The options of interface lines. Each has a row in one of the tables of interface_options.cpp, and
+// sets a member of interface_settings, or a bit of one.
 #pragma once
 
 #include "common/relay/config/interface_settings.h"

@@ -382,7 +382,7 @@ TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {
     carl.open({.addr = anna_addr});
     const auto only6 = start_module<module_entity>("media", "ONLY6", "0 - D6");
     dora.open({.addr = dora6});
-    // IPv6 has the local preference 30005, lower than that of IPv4.
+    // The local preference of an IPv6 address is 30005 beside an IPv4 address, and 35001 alone.
     EXPECT_EQ(carl.own.audio.candidates.at(1).rtp_priority, 2121610751u);
     EXPECT_EQ(dora.own.audio.candidates.at(0).rtp_priority, 2122889727u);
 

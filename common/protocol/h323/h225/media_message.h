@@ -29,9 +29,8 @@ struct h323_media_message {
 
     bool symmetric_operation = false; // only in SETUP; ignored in a received one
 
-    // Only set for received messages
     enum class carrier : uint8_t { other, connect, facility };
-    carrier in = carrier::other;
+    carrier in = carrier::other; // only set for received messages
     bool tunneling = false;
     packet_list h245; // tunnelled H.245 messages (h245Control)
 };

@@ -37,7 +37,7 @@ public:
     virtual void recv_subscribe(sip_tas&, SIPMessage&) {}
     virtual void recv_notify(sip_tas&, SIPMessage&) {}
 
-    // recv_ack() gets the first ACK of a final response that accepts_ack() doesn't refuse.
+    // recv_ack() gets the first ACK that accepts_ack() doesn't refuse.
     virtual bool accepts_ack(const sip_tas_invite&, const SIPMessage&) { return true; }
     virtual void recv_ack(sip_tas_invite&, SIPMessage&) {}
 
