@@ -133,15 +133,9 @@ route_result call_attempt::call_user(pbx_user& user, std::vector<event> more_fac
                                      branch on) {
     routed_setup routed = with(std::move(more_facilities));
     routed.set_called(party_of(user.address()));
-    const auto place = [&] {
-        if (on == branch::phones_only || pbx_.peers().resolve_object(user)) // another PBX's user
-            return reach(user, std::move(routed), on);
-        if (routed.setup.hops)
-            --routed.setup.hops;
-        return ring(user, std::move(routed), on);
-    };
-    // Otherwise phones would list the call as missed.
-    return replace_called_legs(place, cause_ie::of(cause_answered_elsewhere));
+    return replace_called_legs(
+        [&] { return reach(user, std::move(routed), on); },
+        cause_ie::of(cause_answered_elsewhere)); // otherwise phones would list the call as missed
 }
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
@@ -154,7 +148,7 @@ route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_f
 }
 
 route_result call_attempt::call_back(pbx_user& user, std::vector<event> more_facilities) {
-    return call_user(user, std::move(more_facilities), branch::main);
+    return call_user(user, std::move(more_facilities), branch::back);
 }
 
 route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversion_kind kind) {

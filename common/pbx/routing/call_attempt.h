@@ -85,8 +85,9 @@ public:
 
 private:
     // How a user is called. As a `fork`, the user rings in parallel to the user who has the fork,
-    // and the called user's own forks and no-reply time don't apply.
-    enum class branch : uint8_t { main, fork, phones_only };
+    // and the called user's own forks and no-reply time don't apply. Called `back`, the user's
+    // phones ring even if all calls are diverted.
+    enum class branch : uint8_t { main, fork, phones_only, back };
     enum class digits : uint8_t { complete, collected_here, passed_on };
     struct requested_diversion {
         user_ref by;

@@ -146,7 +146,9 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
         routed.send_on(object, *target);
         return look_up(object, diversion_filter(object), std::move(routed), on);
     }
-    if (const auto diverted = follow_rule(object, diversion_kind::cfu, routed, on))
+    if (on == branch::back)
+        on = branch::main;
+    else if (const auto diverted = follow_rule(object, diversion_kind::cfu, routed, on))
         return *diverted;
     return ring(object, std::move(routed), on);
 }

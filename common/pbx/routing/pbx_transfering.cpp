@@ -13,10 +13,10 @@ namespace tarv_os {
 
 namespace {
 
-// Some phones put a party on hold, ask for its transfer, and hang up at once. A DECT handset does,
-// too, but its call lasts until the result. If the transfer fails, such a phone releases its call
-// immediately. The party then stays on hold, and the user is called back. Without a hold, or after
-// a retrieval, the user hangs up on the party as in any other call.
+// Watches a phone for a second after its transfer has failed. Some phones put a party on hold, ask
+// for its transfer, and hang up without waiting for the result. DECT users may do so, too, but
+// their call lasts until the result. The user then gets the party back, as if the phone had hung up
+// before the failure. Without a hold, or after a retrieval, the hang-up ends the call as usual.
 class refused_transfer final : public pbx_intercept {
 public:
     explicit refused_transfer(pbx_connector_api& transferring)

@@ -231,9 +231,10 @@ void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
 static pbx_connector_api* leg_that_rings_at(pbx_connector_api& leg, const sig_party& target) {
     const auto calls_target = [&](pbx_connector_api* each) {
         const party_number& dialled = each->parties().remote.number;
-        return each != &leg && each->owner().registration() == leg.owner().registration() &&
-               dialled.digit_count() && dialled.digits() == target.number.digits() &&
-               can_transfer(leg, *each) && !each->links().peer();
+        return !each->links().peer() && dialled.digit_count() &&
+               dialled.digits() == target.number.digits() &&
+               each->owner().registration() == leg.owner().registration() &&
+               can_transfer(leg, *each);
     };
     if (leg.user()->kind() != user_kind::user)
         return nullptr;

@@ -345,10 +345,11 @@ TEST(pbx_transfer, a_party_that_the_user_does_not_take_back_follows_the_users_di
                                          {phone::has_left, "cfnr"}}) {
         office rig;
         const pbx_phone dave = rig.add_phone("dave", "40");
-        rig.put_user("bob", "20",
-                     {lib_string("<cd type='%s'><ep e164='40'/></cd>", diversion),
-                      "<user busy-out='1'/>"});
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        rig.put_user("bob", "20",
+                     {"<cd type='cfu'><ep e164='50'/></cd>", // doesn't apply to these calls
+                      lib_string("<cd type='%s'><ep e164='40'/></cd>", diversion),
+                      "<user busy-out='1'/>"});
         bob->transfer_to("30");
         bob->hang_up();
         if (now == phone::has_left)
