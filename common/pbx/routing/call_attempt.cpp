@@ -204,6 +204,8 @@ route_result call_attempt::deflect(pbx_connector_api& called_leg, const sig_part
 // The phones of a group may all forward their calls to each other.
 route_result call_attempt::deflect_fork(pbx_connector_api& fork, const sig_party& target,
                                         diversion_kind kind) {
+    if (routed_.setup.hops) // limits the calls if a phone names a new party each time
+        --routed_.setup.hops;
     std::pair deflection(fork.owner().registration(), target);
     if (std::ranges::count(called_.deflected, deflection))
         return route_result::refused(cause_subscriber_absent); // as in forward()

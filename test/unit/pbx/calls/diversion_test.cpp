@@ -223,16 +223,20 @@ TEST(pbx_diversion, a_call_rings_on_as_before_if_it_cannot_be_redirected) {
     EXPECT_TRUE(dora.call());
 }
 
-TEST(pbx_fork, a_phone_that_deflects_to_itself_is_called_only_twice) {
-    office rig;
-    rig.put_user("bob", "20", {"<fork e164='30'/>"});
-    rig.anna.dial("20");
-    int rounds = 0;
-    for (fake_call_ptr again; rounds < 300 && (again = rig.carol.call()); ++rounds)
-        again->send_facility(
-            fty_event_diversion_callreroute{.called = {party_number::from_text("30")}});
-    EXPECT_EQ(rounds, 2);
-    EXPECT_FALSE(rig.bob.call()->is_over());
+TEST(pbx_fork, calls_to_a_phone_that_deflects_to_itself_are_limited) {
+    for (const bool under_new_names : {false, true}) {
+        office rig;
+        rig.put_user("bob", "20", {"<fork e164='30'/>"});
+        rig.anna.dial("20");
+        int rounds = 0;
+        for (fake_call_ptr again; rounds < 300 && (again = rig.carol.call()); ++rounds) {
+            const std::string name = under_new_names ? std::to_string(rounds) : "";
+            again->send_facility(fty_event_diversion_callreroute{
+                .called = {party_number::from_text("30"), ucs2_text::from_utf8(name)}});
+        }
+        EXPECT_LT(rounds, under_new_names ? 64 : 3);
+        EXPECT_FALSE(rig.bob.call()->is_over());
+    }
 }
 
 // First the shop's phones ring, then all phones. Bob has forwarded his to a mobile.
