@@ -401,7 +401,7 @@ void received_sdp::handle_response() {
     store_session();
 }
 
-// The first stream may be a refused one: plain RTP or its SRTP alternative.
+// The peer may have refused the first stream: plain RTP or its SRTP alternative.
 static const coder_entry& first_open(const std::vector<coder_entry>& coders) {
     const auto open = std::ranges::find_if(coders, entry_has_port);
     return open == coders.end() ? coders.front() : *open;
@@ -446,7 +446,8 @@ void received_sdp::handle_late_answer() {
 
 void received_sdp::follow_retrieved_peer() {
     const channels_type type = call_.app_media.type();
-    // A relay takes a new key alone without notifying the call layer.
+    // A relay takes a new key without notifying the call layer, so the key is stored before the
+    // comparison below.
     const bool takes_key = type == channels_type::relay && record_.key.suite && call_.channel();
     if (takes_key)
         peer_.record.key = descriptions_.agreed.key = record_.key;
@@ -518,7 +519,7 @@ bool sip_call_sdp::moves_media(const char* description) const {
         return false;
     const channels &ours = descriptions_.app.record, &before = descriptions_.peer.record;
     const coder_entry& running = call_.channel()->coders.audio();
-    // After its checks, a peer with ICE may name only the address in use, which the media know.
+    // With ICE, the address in use comes from its checks, and the peer may name any candidate.
     const bool uses_ice = !ours.audio.usr.empty() && !now.audio.usr.empty();
     const bool uses_dtls = !ours.audio.fingerprint.empty();
     return (uses_ice ? now.audio.usr != before.audio.usr
