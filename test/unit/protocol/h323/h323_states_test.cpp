@@ -255,7 +255,8 @@ private:
     }
 
     // Lists the existing calls. Leaves out calls that our side can't end: a status enquiry (38),
-    // and calls answered for an absent caller.
+    // and calls answered without a call user. If the caller's RELEASE COMPLETE is damaged, they
+    // stay active (10), or disconnected by the caller (12).
     static std::string running_calls() {
         packet all;
         mem_client_dump("h323_call", all);
@@ -264,7 +265,8 @@ private:
         for (std::string_view rest = dump; !rest.empty();) {
             const std::string_view line = str::take_line(rest);
             if (str::contains(line, "state=") && !str::contains(line, "state=0 ") &&
-                !str::contains(line, "state=38 ") && !str::contains(line, "state=10 user=0"))
+                !str::contains(line, "state=38 ") && !str::contains(line, "state=10 user=0") &&
+                !str::contains(line, "state=12 user=0"))
                 running.append(line) += '\n';
         }
         return running;
