@@ -85,10 +85,9 @@ void pbx_transfering::return_party(pbx_connector_api& transferring) {
     pbx_connector_api* const party = transferring.links().peer();
     if (!party || party->released() || of(*party) || !transferring.user())
         return;
-    auto& made = party->intercepts().make<pbx_transfering>(transferring);
-    transferring.user()->calls().transfer_added(*party);
-    if (!made.ended_)
-        made.call_back_later();
+    follow(transferring);
+    if (pbx_transfering* made = of(*party))
+        made->call_back_later();
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
