@@ -149,8 +149,7 @@ public:
             return;
         }
         case 2:
-            one_in(4) ? line.listener.send(sig_event_accept{.connect = one_in(2)})
-                      : void(line.accept(with_channel{!one_in(4)}));
+            one_in(4) ? accept_without_user(line) : void(line.accept(with_channel{!one_in(4)}));
             return;
         case 3:
             return run_for(pick({1u, 50u, 200u, 1500u}));
@@ -229,6 +228,12 @@ private:
         }
     }
 
+    void accept_without_user(h323_line& line) {
+        const bool connect = one_in(2);
+        answered_without_user_ += connect;
+        line.listener.send(sig_event_accept{.connect = connect});
+    }
+
     void act(app_call& call) {
         const call_media media = one_in(3) ? call_media{} : answer();
         packet_list facilities;
@@ -257,16 +262,18 @@ private:
     // Lists the existing calls. Leaves out calls that our side can't end: a status enquiry (38),
     // and calls answered without a call user. If the caller's RELEASE COMPLETE is damaged, they
     // stay active (10), or disconnected by the caller (12).
-    static std::string running_calls() {
+    std::string running_calls() const {
+        int without_user = answered_without_user_;
         packet all;
         mem_client_dump("h323_call", all);
         const std::string dump = all.str();
         std::string running;
         for (std::string_view rest = dump; !rest.empty();) {
             const std::string_view line = str::take_line(rest);
+            const bool has_no_user =
+                str::contains(line, "state=10 user=0") || str::contains(line, "state=12 user=0");
             if (str::contains(line, "state=") && !str::contains(line, "state=0 ") &&
-                !str::contains(line, "state=38 ") && !str::contains(line, "state=10 user=0") &&
-                !str::contains(line, "state=12 user=0"))
+                !str::contains(line, "state=38 ") && !(has_no_user && without_user-- > 0))
                 running.append(line) += '\n';
         }
         return running;
@@ -283,6 +290,7 @@ private:
     h323_line& to_deaf_ = a.add_line({.addr = ip_addr::v4(192, 0, 2, 77)});
     memory_host& outside_ = net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66));
     std::list<memory_peer> unknown_hosts_;
+    int answered_without_user_ = 0;
 };
 
 TEST(h323_states, leaves_no_objects_after_random_events) {
