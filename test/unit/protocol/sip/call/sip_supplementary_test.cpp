@@ -416,17 +416,22 @@ TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
 }
 
 // After a transfer, the new party may answer just before the time for its offer is over.
-TEST(sip_facility, a_late_request_for_an_offer_also_ends_a_hold) {
-    talking_rig rig;
-    rig.begin_retrieval();
-    rig.pass(6 * ticks_per_second - 1);
-    rig.app.send_media(media_of("", request));
-    rig.pass(5);
-    rig.peer_answers("", 6100);
-    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, proposal);
-    rig.app.send_media(app_media(select, 4002));
-    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
-    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4002 "));
+TEST(sip_facility, a_late_request_for_an_offer_ends_a_hold_like_an_offer) {
+    for (const auto asked : {request, proposal}) {
+        talking_rig rig;
+        rig.begin_retrieval();
+        rig.pass(6 * ticks_per_second - 1);
+        rig.app.send_media(asked == request ? media_of("", request) : app_media(proposal, 4002));
+        rig.pass(5);
+        rig.peer_answers("", 6100);
+        EXPECT_EQ(rig.app.last<sig_event_channels>().media.command,
+                  asked == request ? proposal : select);
+        if (asked == request)
+            rig.app.send_media(app_media(select, 4002));
+        EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
+        const sip_sent& description = rig.last(asked == request ? "ACK" : "INVITE");
+        EXPECT_TRUE(str::contains(description.body(), "m=audio 4002 ")) << description.data;
+    }
 }
 
 // While the peer answers, the retrieval replaces the second hold, which was never signalled.
