@@ -234,12 +234,12 @@ TEST(pbx_fork, calls_to_a_phone_that_deflects_to_itself_are_limited) {
             again->send_facility(fty_event_diversion_callreroute{
                 .called = {party_number::from_text("30"), ucs2_text::from_utf8(name)}});
         }
-        EXPECT_LT(rounds, under_new_names ? 64 : 3);
+        EXPECT_EQ(rounds, under_new_names ? 63 : 2);
         EXPECT_FALSE(rig.bob.call()->is_over());
     }
 }
 
-// First the shop's phones ring, then all phones. Bob has forwarded his to a mobile.
+// The shop's phones ring first, then all phones. Bob's phone forwards its calls to a mobile.
 TEST(pbx_fork, a_phone_deflects_the_call_again_if_the_next_group_rings) {
     office rig;
     const pbx_phone line = rig.add_gateway();
@@ -386,7 +386,7 @@ TEST(pbx_fork, colleagues_who_forward_to_the_same_phone_let_it_ring_once) {
     EXPECT_FALSE(line.call());
 }
 
-// Bob leaves last, and forwards his calls to the group, as a rule of the PBX or at his phone.
+// The last member to leave forwards all calls to the group, by a rule of the PBX or at the phone.
 TEST(pbx_fork, a_group_whose_last_member_forwards_to_the_group_follows_its_no_reply_rule) {
     for (const bool at_phone : {false, true}) {
         office rig;
