@@ -22,14 +22,20 @@ TEST(dect_services, consults_toggles_and_joins_both_parties) {
     rig.is_over(carl);
 }
 
+static fake_call_ptr answer_at(dect_office& rig, const char* ipei) {
+    fake_call_ptr handset = rig.kitchen.ringing(ipei);
+    if (!handset)
+        fail("the handset doesn't ring");
+    handset->alert();
+    handset->answer();
+    rig.wait(100);
+    return handset;
+}
+
 TEST(dect_services, transfers_a_call_by_hanging_up_while_the_other_phone_rings) {
     dect_office rig;
     agreeing_party& bob = rig.dial(rig.bob, "10");
-    const fake_call_ptr anna = rig.kitchen.ringing(dect_office::annas_handset);
-    ASSERT_TRUE(anna);
-    anna->alert();
-    anna->answer();
-    rig.wait(50);
+    const fake_call_ptr anna = answer_at(rig, dect_office::annas_handset);
     rig.press(*anna, "R30");
     agreeing_party& carl = rig.rings(rig.carl);
     anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
@@ -40,16 +46,6 @@ TEST(dect_services, transfers_a_call_by_hanging_up_while_the_other_phone_rings) 
     EXPECT_TRUE(rig.talk(bob, carl));
     rig.hangs_up(carl);
     rig.is_over(bob);
-}
-
-static fake_call_ptr answer_at(dect_office& rig, const char* ipei) {
-    fake_call_ptr handset = rig.kitchen.ringing(ipei);
-    if (!handset)
-        fail("the handset doesn't ring");
-    handset->alert();
-    handset->answer();
-    rig.wait(100);
-    return handset;
 }
 
 TEST(dect_services, gets_a_caller_back_if_the_other_phone_declines_after_the_transfer) {
