@@ -13,8 +13,8 @@ static void stop_recording(h323_rig& rig) {
 static void time_h323_calls(stopwatch& among_many, stopwatch& among_few) {
     h323_rig rig;
     stop_recording(rig);
-    h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
-    h323_line& to = rig.b.add_line({.port = 1720});
+    app_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+    app_line& to = rig.b.add_line({.port = 1720});
     rig.a.provider().tune(from.sig(), {.connections = connection_policy::keep_outgoing});
 
     const auto populate = [&](size_t count) {
@@ -29,7 +29,7 @@ static void time_h323_calls(stopwatch& among_many, stopwatch& among_few) {
         app_call& callee = to.accept();
         callee.send(sig_event_conn{.media = app_media(channels_command::select)});
         caller.send(sig_event_rel{});
-        for (h323_line* line : {&from, &to}) {
+        for (app_line* line : {&from, &to}) {
             if (!line->calls.back().received_until_release().ends_with("SIG_REL"))
                 fail("the call was not released");
             line->calls.back().close();

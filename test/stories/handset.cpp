@@ -12,7 +12,7 @@ namespace {
 
 struct desk {
     const char *name, *number; // as dialled by Anna
-    h323_line* phone;
+    app_line* phone;
     agreeing_party* call = nullptr; // the phone's call with the handset
     // Phones that have withheld their number in this call, also before the handset was transferred.
     std::set<const desk*> secret;
@@ -298,7 +298,7 @@ private:
     }
 
     // Dora is in another node of the number plan.
-    h323_line& adds_dora() {
+    app_line& adds_dora() {
         rig_.put_entry(
             "west",
             {{"h323", "west"}, {"e164", "6"}, {"node", "root"}, {"pbx", "<pseudo type='loc'/>"}});

@@ -208,7 +208,7 @@ private:
     const remembering_rtp::in_use rtp_;
     started_pbx box_{"PBX0", "/mode master /gk-id pbx.example", "", "B"};
     std::optional<sip_phone> carl_;
-    h323_line* anna_ = nullptr;
+    app_line* anna_ = nullptr;
     app_call* at_annas_ = nullptr;
     sip_phone::call* at_carls_ = nullptr;
     coder_config annas_audio_{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp};

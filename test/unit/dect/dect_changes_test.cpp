@@ -128,7 +128,7 @@ private:
         return all;
     }
     // Returns what the phone hears, and refuses its call.
-    std::string heard_by(h323_line& phone) {
+    std::string heard_by(app_line& phone) {
         std::string heard = phone.listener.received();
         if (!str::contains(heard, "SIG_SETUP"))
             return heard;

@@ -291,11 +291,11 @@ TEST(dect_features, show_waiting_messages) {
         rig.put_entry("mailbox",
                       {{"h323", "mailbox"}, {"e164", mailbox_number}, {"pbx", "<user/>"}});
         h323_device box(rig.net, "MAILBOX", ip_addr::v4(192, 0, 2, 60));
-        h323_line& mailbox = box.add_line({.addr = ip_addr::v4(192, 0, 2, 10),
-                                           .voip_type = voip_type::reg_endpoint,
-                                           .gk_id = "pbx.example",
-                                           .alias = h323_aliases("mailbox"),
-                                           .options = voip_option::send_facilities});
+        app_line& mailbox = box.add_line({.addr = ip_addr::v4(192, 0, 2, 10),
+                                          .voip_type = voip_type::reg_endpoint,
+                                          .gk_id = "pbx.example",
+                                          .alias = h323_aliases("mailbox"),
+                                          .options = voip_option::send_facilities});
         run_for(2 * ticks_per_second);
         const auto tell_anna = [&](event news) {
             app_call& call = mailbox.dial({.cdpn = party_number::from_text("10"),

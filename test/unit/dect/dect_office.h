@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 // Encodes a facility event in the way the phone's protocol stack does.
-inline packet_list facility_at(h323_line& phone, event facility) {
+inline packet_list facility_at(app_line& phone, event facility) {
     return {{phone.sig()
                  .create_facility_entity(phone, 0, 0, "FTY", false)
                  ->encode(std::move(facility))}};
@@ -41,7 +41,7 @@ struct dect_office : dect_system {
                 phone.follow();
     }
 
-    agreeing_party& answer(h323_line& phone) {
+    agreeing_party& answer(app_line& phone) {
         agreeing_party& made = rings(phone);
         made.call.send(sig_event_conn{.media = app_media(made.sends_to ? channels_command::select
                                                                        : channels_command::proposal,
@@ -49,7 +49,7 @@ struct dect_office : dect_system {
         wait(50);
         return made;
     }
-    agreeing_party& rings(h323_line& phone) {
+    agreeing_party& rings(app_line& phone) {
         agreeing_party& made = talk(phone.accept());
         const channels offer = channels::decode(phone.offer().media.channels);
         made.sends_to = offer.coders.empty() ? 0 : offer.coders[0].port;
@@ -58,10 +58,10 @@ struct dect_office : dect_system {
         wait(50);
         return made;
     }
-    agreeing_party& dial(h323_line& phone, const char* number) {
+    agreeing_party& dial(app_line& phone, const char* number) {
         return dial(phone, {.cdpn = party_number::from_text(number), .sending_complete = true});
     }
-    agreeing_party& dial(h323_line& phone, sig_event_setup setup) {
+    agreeing_party& dial(app_line& phone, sig_event_setup setup) {
         setup.media = app_media(channels_command::proposal, next_port_);
         agreeing_party& made = talk(phone.dial(std::move(setup)));
         wait(100);
@@ -107,8 +107,8 @@ struct dect_office : dect_system {
     }
 
     dect_device& kitchen = add_radio(1);
-    h323_line& bob = add_phone("bob", "20");
-    h323_line& carl = add_phone("carl", "30");
+    app_line& bob = add_phone("bob", "20");
+    app_line& carl = add_phone("carl", "30");
 
 private:
     agreeing_party& talk(app_call& call) {

@@ -52,7 +52,7 @@ private:
 
 TEST(dect_roaming, serves_a_handset_of_another_system) {
     dect_campus rig;
-    h323_line& to_master = *rig.mobility_master.line;
+    app_line& to_master = *rig.mobility_master.line;
     to_master.forget();
     rig.kitchen.send_from_air(sig_event_dect_req{.ipei = evas_handset});
     const auto& asked = to_master.last<ras_event_tarvelonics_data>();

@@ -145,7 +145,7 @@ struct three_parties : dect_office {
             is_over(*each);
     }
 
-    h323_line& unit = add_phone("unit", "99");
+    app_line& unit = add_phone("unit", "99");
     const fake_call_ptr anna = kitchen.dial(annas_handset, "20");
     agreeing_party& bob = answer(dect_office::bob);
     agreeing_party* carl = nullptr;

@@ -9,7 +9,7 @@ namespace {
 // A SIP phone with any number of calls.
 class busy_phone {
 public:
-    explicit busy_phone(h323_line& line) : line_(line) {}
+    explicit busy_phone(app_line& line) : line_(line) {}
 
     void dial(const char* number) {
         add(line_.dial({.cdpn = party_number::from_text(number),
@@ -51,7 +51,7 @@ private:
     static constexpr uint16_t port = 6000;
     void add(app_call& call) { calls_.emplace_back(call, port); }
 
-    h323_line& line_;
+    app_line& line_;
     std::list<agreeing_party> calls_;
     size_t taken_ = 0;
 };

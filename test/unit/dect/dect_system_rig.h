@@ -185,10 +185,10 @@ public:
     }
 
     // Adds a SIP phone, which registers at the PBX.
-    h323_line& add_phone(const std::string& name, const std::string& number) {
+    app_line& add_phone(const std::string& name, const std::string& number) {
         put_entry(name, {{"h323", name}, {"e164", number}, {"pbx", "<user/>"}});
         voip_provider& stack = provider_in(*phones_sip_);
-        h323_line& made =
+        app_line& made =
             phones_.emplace_back(stack, signaling_config{.addr = ip_addr::v4(192, 0, 2, 10),
                                                          .voip_type = voip_type::reg_endpoint,
                                                          .gk_id = "pbx.example",
@@ -247,7 +247,7 @@ private:
     const std::unique_ptr<module_entity> pbx_sip_, phones_sip_;
     const std::unique_ptr<fake_signaling> tones_;
     const std::unique_ptr<modular> pbx_;
-    std::list<h323_line> phones_;
+    std::list<app_line> phones_;
     std::list<dect_device> radios_;
 };
 

@@ -23,7 +23,7 @@ private:
     voip_provider& stack_ = provider_in(*module_);
 
 public:
-    h323_line line{stack_, {.voip_type = voip_type::registrar}};
+    app_line line{stack_, {.voip_type = voip_type::registrar}};
     h323_registrar registrar{stack_, "carrier.example"};
 };
 

@@ -141,7 +141,7 @@ struct two_masters : dect_system {
 
     second_master second;
     dect_device& hall = add_radio(1, "/master 192.0.2.1 /alt-master 192.0.2.3 ");
-    h323_line& bob = add_phone("bob", "20");
+    app_line& bob = add_phone("bob", "20");
 };
 
 } // namespace

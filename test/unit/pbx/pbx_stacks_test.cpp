@@ -54,11 +54,11 @@ protected:
                        "Contact: <sip:%s@%s>\r\nContent-Length: 0\r\n\r\n",
                        ++requests, name, name, contact, name, contact));
     }
-    h323_line& add_phone(const char* name, const char* number) {
+    app_line& add_phone(const char* name, const char* number) {
         box.put_user(name, number);
         return a.add_line(account(a.provider(), name, ""));
     }
-    static app_call& answer_at(h323_line& phone) {
+    static app_call& answer_at(app_line& phone) {
         app_call& in = phone.accept();
         in.send(sig_event_conn{.media = app_media(channels_command::select)});
         return in;
@@ -80,8 +80,8 @@ protected:
 TEST_F(pbx_stacks, a_new_password_unregisters_phones_with_the_old_one) {
     put_anna("add", "pwd='old'");
     a.add_line(account(a.provider(), "anna", "old"));
-    h323_line sip_phone(provider_in(*sip_of_phones),
-                        account(provider_in(*sip_of_phones), "anna", "old"));
+    app_line sip_phone(provider_in(*sip_of_phones),
+                       account(provider_in(*sip_of_phones), "anna", "old"));
     sip_phone.listen();
     run_for(3 * ticks_per_second);
     put_anna("modify", "pwd='********' dn='Anna B.'");
@@ -98,8 +98,8 @@ TEST_F(pbx_stacks, a_new_password_unregisters_phones_with_the_old_one) {
 TEST_F(pbx_stacks, new_access_networks_unregister_only_the_phones_outside) {
     put_anna("add", "");
     a.add_line(account(a.provider(), "anna", ""));
-    h323_line sip_phone(provider_in(*sip_of_phones),
-                        account(provider_in(*sip_of_phones), "anna", ""));
+    app_line sip_phone(provider_in(*sip_of_phones),
+                       account(provider_in(*sip_of_phones), "anna", ""));
     sip_phone.listen();
     for (const auto& [network, phones] : {std::pair("192.0.2.0", 2u), {"198.51.100.0", 0u}}) {
         admin.command("<del><access/></del>");
@@ -117,7 +117,7 @@ TEST_F(pbx_stacks, an_unregistered_phone_is_notified_that_its_lamps_have_gone_da
     put_anna("add", "pwd='old'");
     for (voip_provider* stack : {&a.provider(), &provider_in(*sip_of_phones)}) {
         put_anna("modify", "pwd='old'");
-        h323_line phone(*stack, account(*stack, "anna", "old"));
+        app_line phone(*stack, account(*stack, "anna", "old"));
         phone.listen();
         run_for(3 * ticks_per_second);
         const auto entity = phone.sig().create_facility_entity(phone, 0, 0, "FTY", false);
@@ -149,11 +149,11 @@ TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
 
 // The phone or gateway registers again when its call has ended.
 TEST_F(pbx_stacks, a_new_number_ends_no_call) {
-    h323_line& bob = add_phone("bob", "20");
+    app_line& bob = add_phone("bob", "20");
     for (const auto& [name, kind] :
          {std::pair("phone", "<user/>"), {"gateway", "<pseudo type='trunk'/>"}}) {
         box.put_user(name, "10", {kind});
-        h323_line& caller = a.add_line(account(a.provider(), name, ""));
+        app_line& caller = a.add_line(account(a.provider(), name, ""));
         app_call& out = caller.dial(pbx_phone::setup_to("20"));
         app_call& in = answer_at(bob);
         const auto number = [&] {
@@ -170,7 +170,7 @@ TEST_F(pbx_stacks, a_new_number_ends_no_call) {
 }
 
 TEST_F(pbx_stacks, a_phone_with_an_old_password_or_name_only_finishes_its_call) {
-    h323_line& bob = add_phone("bob", "20");
+    app_line& bob = add_phone("bob", "20");
     const auto is_over = [](app_call& call) {
         return str::contains(call.received_until_release(), "SIG_REL");
     };
@@ -178,7 +178,7 @@ TEST_F(pbx_stacks, a_phone_with_an_old_password_or_name_only_finishes_its_call) 
         for (const char* change : {"h323='annabel' pwd='old'", "h323='anna' pwd='new'"}) {
             SCOPED_TRACE(std::string(stack->name()) + " " + change);
             put_anna("add", "pwd='old'");
-            h323_line anna(*stack, account(*stack, "anna", "old"));
+            app_line anna(*stack, account(*stack, "anna", "old"));
             anna.listen();
             run_for(2 * ticks_per_second);
             app_call& out = anna.dial(pbx_phone::setup_to("20"));
@@ -203,7 +203,7 @@ TEST_F(pbx_stacks, a_phone_with_an_old_password_or_name_only_finishes_its_call) 
 TEST_F(pbx_stacks, an_outside_line_is_asked_to_divert_a_call) {
     box.put_user("line", "0", {"<pseudo type='trunk' reroute='1'/>"});
     box.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
-    h323_line& line = a.add_line(account(a.provider(), "line", ""));
+    app_line& line = a.add_line(account(a.provider(), "line", ""));
     wire();
     line.dial(pbx_phone::setup_to("20"));
     run_for(ticks_per_second);
@@ -233,12 +233,12 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     run_for(60 * ticks_per_second);
     ASSERT_TRUE(standby.pbx().peers().master_registered());
 
-    const auto add_to_both = [&](const char* name) -> h323_line& {
+    const auto add_to_both = [&](const char* name) -> app_line& {
         signaling_config both = account(a.provider(), name, "");
         both.alt_gk = spare.addr;
         return a.add_line(both);
     };
-    h323_line &anna = add_to_both("anna"), &bob = add_to_both("bob");
+    app_line &anna = add_to_both("anna"), &bob = add_to_both("bob");
     pbx_user& anna_at_standby = standby.user("anna");
     const auto annas_pbx = [&] {
         return std::string(phones_of_anna() ? "active" : "") +
@@ -269,7 +269,7 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
 
 // Many SIP providers write the dialled number into the Request-URI, not the account.
 TEST_F(pbx_stacks, a_line_that_registers_at_a_provider_gets_the_calls_for_all_its_numbers) {
-    const h323_line& anna = add_phone("anna", "10");
+    const app_line& anna = add_phone("anna", "10");
     box.put_user("line", "0",
                  {"<pseudo type='trunk' country='49' area='30' subscriber='555'/>",
                   "<device hw='555'><reg voip='SIP0' prim='192.0.2.66'/></device>"});
@@ -380,7 +380,7 @@ TEST_F(pbx_stacks, a_client_chats_with_a_sip_phone) {
 
 TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
     box.put_user("anna", "10");
-    h323_line& phone = a.add_line(account(a.provider(), "anna", ""));
+    app_line& phone = a.add_line(account(a.provider(), "anna", ""));
     soap_client app(box.pbx().own_serial(), {.admin = true});
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
@@ -398,8 +398,8 @@ TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
 
 // The phone's request is a call, which ends before the busy user is free.
 TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
-    h323_line &anna = add_phone("anna", "10"), &bob = add_phone("bob", "20"),
-              &carl = add_phone("carl", "30");
+    app_line &anna = add_phone("anna", "10"), &bob = add_phone("bob", "20"),
+             &carl = add_phone("carl", "30");
     app_call& bobs_call = bob.dial(
         {.cdpn = party_number::from_text("30"), .media = app_media(channels_command::proposal)});
     answer_at(carl);
@@ -547,7 +547,7 @@ TEST_F(pbx_stacks_mobile, media_follow_the_mobile_through_all_its_services) {
 
 TEST_F(pbx_stacks_mobile, it_does_not_ring_for_a_request_for_call_completion) {
     box.put_user("anna", "10");
-    h323_line& anna = a.add_line(account(a.provider(), "anna", ""));
+    app_line& anna = a.add_line(account(a.provider(), "anna", ""));
     const auto coder = anna.sig().create_facility_entity(anna, 0, 0, "FTY", false);
     app_call& request = anna.dial({.cdpn = party_number::from_text("20"),
                                    .sending_complete = true,
@@ -610,7 +610,7 @@ TEST_F(pbx_stacks_mobile, a_call_ordered_by_an_application_keeps_its_handle) {
 }
 
 TEST_F(pbx_stacks_mobile, it_gets_early_media_from_an_h323_party) {
-    h323_line& annas_phone = add_phone("anna", "10");
+    app_line& annas_phone = add_phone("anna", "10");
     party& carl = add_party("carl");
     send(carl.dialog.request("INVITE", carl.sdp()));
     party& mobile = parties.back();
@@ -650,7 +650,7 @@ protected:
                 ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text(number)}));
         bob.send(std::move(request));
     }
-    void answer_anna(h323_line& phone) { // afterwards media pass directly between the two phones
+    void answer_anna(app_line& phone) { // afterwards media pass directly between the two phones
         agreeing_party party{phone.accept(), 7000};
         party.call.send(sig_event_conn{.media = app_media(channels_command::select, party.port)});
         for (int turn = 0; turn < 3; ++turn) {
@@ -660,7 +660,7 @@ protected:
         EXPECT_EQ(std::tuple(anna.sends_to, party.sends_to), std::tuple(7000, 4000)) << wire();
     }
 
-    h323_line& bobs_phone = add_phone("bob", "20");
+    app_line& bobs_phone = add_phone("bob", "20");
     agreeing_party anna{add_phone("anna", "10")
                             .dial({.cdpn = party_number::from_text("20"),
                                    .media = app_media(channels_command::proposal, 4000)}),
@@ -683,7 +683,7 @@ TEST_F(pbx_stacks_transfer, to_a_sip_phone_connects_the_media) {
 }
 
 TEST_F(pbx_stacks_transfer, to_an_h323_phone_connects_the_media) {
-    h323_line& carls_phone = add_phone("carl", "30");
+    app_line& carls_phone = add_phone("carl", "30");
     transfer_to("30");
     answer_anna(carls_phone);
     EXPECT_TRUE(box.user("bob").calls().legs().empty());
@@ -692,7 +692,7 @@ TEST_F(pbx_stacks_transfer, to_an_h323_phone_connects_the_media) {
 TEST_F(pbx_stacks_transfer, by_park_and_pickup_leaves_no_music_playing) {
     const auto music = start_module<modular>("dummysig", "MUSIC", "0 music");
     box.pbx().links().tones = modman::find_interface<signaling>("MUSIC");
-    h323_line& carls_phone = add_phone("carl", "30");
+    app_line& carls_phone = add_phone("carl", "30");
     bob_answers();
     pbx_connector_api* parked = park(*box.user("bob").calls().legs().front(), box.user("carl"));
     serial_queue_run();

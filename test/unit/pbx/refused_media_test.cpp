@@ -201,7 +201,7 @@ std::vector<uint16_t> ports_after(std::initializer_list<const char*> offers,
     small_office office;
     h323_rig& rig = office.rig;
     phone anna(rig, "anna", 60);
-    h323_line& bob = rig.a.add_line(rig.account(rig.a.provider(), "bob", ""));
+    app_line& bob = rig.a.add_line(rig.account(rig.a.provider(), "bob", ""));
     bob.call_options = kind.call_options;
     run_for(2 * ticks_per_second);
     anna.begin_call("20");

@@ -73,12 +73,12 @@ struct web_office : pbx_surroundings {
     const std::unique_ptr<http> server = start_module<http>("http", "HTTP0", "0 BOX - - CMD");
     web_pc annas_pc{net.add_host("PC1", ip_addr::v4(192, 0, 2, 8)), host.addr(), "PBX0"};
     web_pc apps_pc{net.add_host("PC2", ip_addr::v4(192, 0, 2, 9)), host.addr(), "PBX0"};
-    h323_line bob{provider_in(*sip_of_phones),
-                  {.addr = host.addr(),
-                   .voip_type = voip_type::reg_endpoint,
-                   .gk_id = "pbx.example",
-                   .alias = h323_aliases("bob"),
-                   .options = voip_option::send_facilities}};
+    app_line bob{provider_in(*sip_of_phones),
+                 {.addr = host.addr(),
+                  .voip_type = voip_type::reg_endpoint,
+                  .gk_id = "pbx.example",
+                  .alias = h323_aliases("bob"),
+                  .options = voip_option::send_facilities}};
 
 private:
     std::string before_;

@@ -20,14 +20,14 @@ struct sip_device {
             start_module<module_entity>("sip", name, lib_string("0 %s_NET - - %s_DNS", name, name));
     }
     voip_provider& provider() const { return provider_in(*module); }
-    h323_line& add_line(signaling_config config) {
+    app_line& add_line(signaling_config config) {
         line.emplace(provider(), std::move(config)).listen();
         run_for(2 * ticks_per_second);
         return *line;
     }
 
     memory_host& host;
-    std::optional<h323_line> line;
+    std::optional<app_line> line;
     std::unique_ptr<module_entity> resolver, module;
 };
 
@@ -63,14 +63,14 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
                "gateway GW2 - /prot SIP /addr 192.0.2.4 /port 5062",
                "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
                "route RT0 /from GW1 /to GW2 0-> /to GW3 0->49", "route RT1 /from GW3 /to GW1 ->"});
-    h323_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
-    h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
     packet alias;
     alias_list_put_e164(alias, "20");
-    h323_line& phone = rig.phone.add_line({.addr = gateway_addr,
-                                           .voip_type = voip_type::reg_endpoint,
-                                           .alias = alias,
-                                           .key = rig.phone.provider().protect_password("secret")});
+    app_line& phone = rig.phone.add_line({.addr = gateway_addr,
+                                          .voip_type = voip_type::reg_endpoint,
+                                          .alias = alias,
+                                          .key = rig.phone.provider().protect_password("secret")});
     ASSERT_EQ(phone.received(), "RAS_REGISTRATION_UP");
 
     app_call& caller = phone.dial(offer_to("030"));
@@ -99,7 +99,7 @@ TEST(relay_stacks, a_call_takes_the_second_trunk_if_dns_does_not_know_the_server
                "gateway GW2 - /prot SIP /type gk-ep /proxy lost.example /alias 20",
                "gateway GW3 - /prot SIP /addr 192.0.2.5",
                "route RT0 /from GW1 /to GW2 -> /to GW3 ->"});
-    h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
     rig.phone.add_line({.addr = gateway_addr, .port = 5060}).dial(offer_to("112"));
     EXPECT_EQ(second.listener.received(), "SIG_SETUP");
 }
@@ -109,7 +109,7 @@ TEST(relay_stacks, a_trunk_takes_calls_from_its_network_or_only_from_its_server)
         gateway_rig rig;
         rig.start({lib_string("gateway GW1 - /prot SIP /addr 192.0.2.4 /mask %s", mask),
                    "gateway GW2 - /prot SIP /addr 192.0.2.5", "route RT0 /from GW1 /to GW2 ->"});
-        h323_line& callee = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& callee = rig.second.add_line({.addr = gateway_addr, .port = 5060});
         rig.phone.add_line({.addr = gateway_addr, .port = 5060}).dial(offer_to("030"));
         EXPECT_EQ(callee.listener.received(), takes_call ? "SIG_SETUP" : "") << mask;
     }
@@ -189,11 +189,11 @@ TEST(relay_stacks, a_trunk_that_changes_during_a_call_takes_new_ones) {
                           line = "gateway GW2 - /prot SIP /addr 192.0.2.5 /port 5064",
                           route = "route RT0 /from GW1 /to GW2 0->";
         rig.start({trunk + former, line, route});
-        h323_line& from =
+        app_line& from =
             sip ? rig.first.add_line({.addr = gateway_addr, .port = 5060})
                 : rig.a.add_line(
                       {.addr = gateway_addr, .port = 1720, .options = voip_option::ras_over_h225});
-        h323_line& to = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& to = rig.second.add_line({.addr = gateway_addr, .port = 5060});
         from.dial(offer_to("012"));
         to.accept().send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
         rig.relay->update({trunk, line, route});
@@ -231,8 +231,8 @@ TEST(relay_stacks, a_replaced_sip_trunk_logs_out_after_its_calls_if_it_can) {
                     "route RT0 /from GW2 /to GW1 ->", "route RT1 /from GW1 /to GW2 ->"};
         };
         rig.start(lines_with(each.before));
-        h323_line& inside = rig.second.add_line({.addr = gateway_addr, .port = 5060});
-        h323_line& outside = rig.phone.add_line({.addr = ip_addr::v4(192, 0, 2, 4), .port = 5060});
+        app_line& inside = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& outside = rig.phone.add_line({.addr = ip_addr::v4(192, 0, 2, 4), .port = 5060});
         app_call& caller = outside.dial(offer_to("20"));
         app_call& callee = inside.accept();
         callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
@@ -265,7 +265,7 @@ TEST(relay_stacks, a_disabled_port_stays_registered_until_its_call_has_ended) {
                          {.voip = "FIRST", .dns = "FIRST_DNS", .name = "SERVER"});
     const std::string line = "interface TEL1 - RAB1 !f /reg SIP /reg.addr 192.0.2.4 /reg.alias 20 ";
     rig.start({line, "route REG"});
-    h323_line& outside = rig.phone.add_line({.addr = ip_addr::v4(192, 0, 2, 4), .port = 5060});
+    app_line& outside = rig.phone.add_line({.addr = ip_addr::v4(192, 0, 2, 4), .port = 5060});
     app_call& caller = outside.dial(offer_to("20"));
     const fake_call_ptr phone = port->take_call();
     phone->answer();
@@ -286,10 +286,10 @@ TEST(relay_stacks, a_sip_phone_is_called_after_its_interface_has_got_another_por
                       line = "gateway GW2 - /prot SIP /addr 192.0.2.5 /port 5060",
                       route = "route RT0 /from GW2 /to GW1 ->";
     rig.start({phones, line, route});
-    h323_line& outside = rig.second.add_line({.addr = gateway_addr, .port = 5060});
-    h323_line& phone = rig.phone.add_line({.addr = gateway_addr,
-                                           .voip_type = voip_type::reg_endpoint,
-                                           .alias = h323_aliases("", "20")});
+    app_line& outside = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& phone = rig.phone.add_line({.addr = gateway_addr,
+                                          .voip_type = voip_type::reg_endpoint,
+                                          .alias = h323_aliases("", "20")});
     rig.relay->update({phones + " /port 5070", line, route});
     run_for(2 * ticks_per_second);
     app_call& caller = outside.dial(offer_to("20"));
@@ -337,8 +337,8 @@ TEST(relay_stacks, a_redirection_ignored_by_the_caller_leads_to_the_next_route) 
                "gateway GW2 - /prot SIP /addr 192.0.2.4 /port 5060",
                "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
                "route RT0 /from GW1 /to GW2 0-> /to GW3 0->"});
-    h323_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
-    h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
     rig.a.add_line({.addr = gateway_addr, .port = 1720}).dial(offer_to("012"));
     ASSERT_EQ(first.listener.received(), "SIG_SETUP");
     first.accept().send_facility(
@@ -370,8 +370,8 @@ TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
     rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
                "gateway GW2 - /prot SIP /type enum /suffix enum.example /port 5062",
                "route RT0 /from GW1 /to GW2 0->49"});
-    h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
-    h323_line& to = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& to = rig.second.add_line({.addr = gateway_addr, .port = 5060});
     app_call& caller = from.dial(offer_to("030"));
 
     const auto answer = [&](dns_type type, const char* name, const std::string& data) {
@@ -412,9 +412,9 @@ TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
                    "gateway GW2 - /prot SIP /addr 192.0.2.4 /port 5062",
                    "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
                    "route RT0 /from GW1 GW2 /to GW2 4->4 /to GW3 5->5"});
-        h323_line& phone = rig.phone.add_line({.addr = gateway_addr, .port = 5060});
-        h323_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
-        h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& phone = rig.phone.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
         app_call& user = phone.dial(offer_to("40"));
         app_call& transferred = first.accept();
         transferred.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
@@ -468,8 +468,8 @@ TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_if_its_map_tr
         rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
                    "gateway GW2 - /prot H323 /addr 192.0.2.1",
                    lib_string("route RT0 /from GW1 /to GW2 0->,,,,GW2,%s", translates ? "i" : "")});
-        h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
-        h323_line& to = rig.a.add_line({.port = 1720, .options = voip_option::send_facilities});
+        app_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& to = rig.a.add_line({.port = 1720, .options = voip_option::send_facilities});
         app_call& caller = from.dial(offer_to("012"));
         ASSERT_EQ(to.listener.received(), "SIG_SETUP");
         EXPECT_EQ(to.offer().cdpn.digits(), "12");
@@ -495,8 +495,8 @@ TEST(relay_stacks, a_transferred_sip_caller_hears_an_h323_conference) {
     gateway_rig rig;
     rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
                "gateway GW2 - /prot H323 /addr 192.0.2.1", "route RT0 /from GW1 /to GW2 0->"});
-    h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
-    h323_line& to = rig.a.add_line({.port = 1720});
+    app_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    app_line& to = rig.a.add_line({.port = 1720});
     sig_event_setup setup = offer_to("012");
     setup.media = {.channel = any_channel};
     app_call& caller = from.dial(std::move(setup));
@@ -534,8 +534,8 @@ TEST(relay_stacks, an_h323_callee_gets_the_offer_it_requests_before_the_answer) 
                                 : "gateway GW1 - /prot H323 /addr 192.0.2.1",
                        "gateway GW2 - /prot H323 /addr 192.0.2.1",
                        "route RT0 /from GW1 /to GW2 0->"});
-            h323_line& to = rig.a.add_line({.addr = gateway_addr, .port = 1720});
-            h323_line& from =
+            app_line& to = rig.a.add_line({.addr = gateway_addr, .port = 1720});
+            app_line& from =
                 from_sip ? rig.first.add_line({.addr = gateway_addr, .port = 5060}) : to;
             agreeing_party caller{from.dial(offer_to("012")), 4000}, callee{to.accept(), 5000};
             request(callee.call, {packet_from_type(channels_type::remote),
@@ -557,7 +557,7 @@ call_media phone_media(app_call& phone, channels_command command) {
     return {channel_rig::own_media(), command, -1};
 }
 
-app_call& answer_with_media(h323_line& line) {
+app_call& answer_with_media(app_line& line) {
     app_call& phone = line.accept();
     phone.send(sig_event_conn{.media = phone_media(phone, channels_command::select)});
     run_for(ticks_per_second);
@@ -591,9 +591,9 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
                    "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
                    "route RT0 /from GW1 /to GW2 0->,,,,GW2,i",
                    "route RT1 /from GW2 /to GW3 3->,,,,GW3,i"});
-        h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
-        h323_line& third = rig.second.add_line({.addr = gateway_addr, .port = 5060});
-        h323_line& to = rig.a.create_line({.port = 1720, .options = voip_option::send_facilities});
+        app_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& third = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        app_line& to = rig.a.create_line({.port = 1720, .options = voip_option::send_facilities});
         to.call_options = options;
         to.listen();
 

@@ -13,19 +13,19 @@ packet h323_aliases(const char* name, std::string_view number) {
 
 // ---- The call layer
 
-h323_line::h323_line(voip_provider& provider, signaling_config config) : provider_(provider) {
+app_line::app_line(voip_provider& provider, signaling_config config) : provider_(provider) {
     config.user = this;
     config.name = "LINE";
     partner = provider.create_voip_signaling(config);
 }
 
-void h323_line::listen() {
+void app_line::listen() {
     listener.interface = partner;
     listener.partner = sig().create_call(listener, 0, call_options, "LISTEN", false);
     listener.send(sig_event_listen{});
 }
 
-app_call& h323_line::new_call(with_channel channel) {
+app_call& app_line::new_call(with_channel channel) {
     app_call& made = calls.emplace_back();
     made.interface = partner;
     made.partner = sig().create_call(made, 0, call_options, "CALL", false);
@@ -35,19 +35,19 @@ app_call& h323_line::new_call(with_channel channel) {
     return made;
 }
 
-app_call& h323_line::dial(sig_event_setup setup, with_channel channel) {
+app_call& app_line::dial(sig_event_setup setup, with_channel channel) {
     app_call& made = new_call(channel);
     made.send(std::move(setup));
     return made;
 }
 
-app_call& h323_line::accept(with_channel channel) {
+app_call& app_line::accept(with_channel channel) {
     app_call& made = new_call(channel);
     listener.send(sig_event_accept{.taker = made.its_call()});
     return made;
 }
 
-void h323_line::close() {
+void app_line::close() {
     for (app_call& each : calls)
         each.close();
     listener.send(sig_event_listen_cancel{});
@@ -95,22 +95,22 @@ void h323_device::stop() {
     serial_queue_run();
 }
 
-h323_line& h323_device::create_line(signaling_config config) {
-    h323_line& made = lines.emplace_back(provider(), std::move(config));
+app_line& h323_device::create_line(signaling_config config) {
+    app_line& made = lines.emplace_back(provider(), std::move(config));
     // Random numbers never change in these tests, so devices with equal terminal types could never
     // decide who is H.245 master.
     provider().tune(made.sig(), {.terminal_type = 16 * (addr.bytes[15] % 8) + lines.size()});
     return made;
 }
 
-h323_line& h323_device::add_line(signaling_config config) {
-    h323_line& made = create_line(std::move(config));
+app_line& h323_device::add_line(signaling_config config) {
+    app_line& made = create_line(std::move(config));
     made.listen();
     return made;
 }
 
 h323_registrar& h323_device::add_gatekeeper(const char* id) {
-    h323_line& line =
+    app_line& line =
         add_line({.voip_type = voip_type::registrar, .options = voip_option::send_facilities});
     h323_registrar& made = registrars.emplace_back(provider(), id);
     made.line = &line;
@@ -218,7 +218,7 @@ void h323_rig::close_all() {
             each.send(ras_event_registration_verify{.unregister = true});
             each.send(ras_event_stop{});
         }
-        for (h323_line& each : box->lines)
+        for (app_line& each : box->lines)
             each.close();
     }
 }

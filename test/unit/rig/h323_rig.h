@@ -2,8 +2,8 @@
 // call layer of both.
 //
 //     h323_rig rig;
-//     h323_line& from = rig.a.add_line({.addr = rig.b.addr});
-//     h323_line& to = rig.b.add_line({.port = 1720});
+//     app_line& from = rig.a.add_line({.addr = rig.b.addr});
+//     app_line& to = rig.b.add_line({.port = 1720});
 //     app_call& caller = from.dial({.cdpn = party_number::from_text("12"), .media = offer});
 //     app_call& callee = to.accept();
 //     callee.send(sig_event_conn{.media = answer});
@@ -41,10 +41,10 @@ constexpr h323_phone_kind h323_phone_kinds[] = {
 
 enum class with_channel : bool { no, yes };
 
-// The user of one signaling, with a listening call.
-class h323_line : public event_recorder<> {
+// The call layer's side of one signaling of any protocol stack, with a listening call.
+class app_line : public event_recorder<> {
 public:
-    h323_line(voip_provider& provider, signaling_config config);
+    app_line(voip_provider& provider, signaling_config config);
     signaling& sig() const { return *static_cast<signaling*>(partner.get()); }
 
     void listen(); // starts the signaling
@@ -68,7 +68,7 @@ class h323_registrar : public event_recorder<> {
 public:
     h323_registrar(voip_provider& provider, const char* id, const char* second_id = nullptr);
 
-    h323_line* line = nullptr;
+    app_line* line = nullptr;
     octets password;
     context_t last_reference = 0;
 
@@ -86,8 +86,8 @@ public:
     void stop();
 
     voip_provider& provider() const { return provider_in(*module_); }
-    h323_line& create_line(signaling_config config); // creates a line without starting it
-    h323_line& add_line(signaling_config config);    // creates a line that listens for calls
+    app_line& create_line(signaling_config config); // creates a line without starting it
+    app_line& add_line(signaling_config config);    // creates a line that listens for calls
     // Adds a gatekeeper with a line for its endpoints.
     h323_registrar& add_gatekeeper(const char* id = "gk");
     std::string logged(); // returns the log lines since the last call
@@ -95,7 +95,7 @@ public:
     const ip_addr addr;
     memory_host& tcp;
     memory_host& tls;
-    std::list<h323_line> lines;
+    std::list<app_line> lines;
     std::list<h323_registrar> registrars;
 
 private:

@@ -79,8 +79,8 @@ TEST(handset_registration, works_over_real_stacks) {
         h323_device box(rig.net, "PBX", at);
         const auto sip = start_module<module_entity>("sip", "PBX_SIP", "0 PBX_TCP");
         voip_provider& stack = str::view(protocol) == "SIP" ? provider_in(*sip) : box.provider();
-        h323_line line(
-            stack, {.voip_type = voip_type::registrar, .options = voip_option::send_facilities});
+        app_line line(stack,
+                      {.voip_type = voip_type::registrar, .options = voip_option::send_facilities});
         line.listen();
         h323_registrar registrar(stack, "pbx.example");
         registrar.line = &line;

@@ -25,7 +25,7 @@ struct played_radio {
                 handset_location{.step = location_step::registration, .ipei = annas_ipei})});
     }
     h323_device box;
-    h323_line& line;
+    app_line& line;
 };
 
 struct played_pbx {
@@ -35,11 +35,11 @@ struct played_pbx {
         line.listen();
         gatekeeper.line = &line;
     }
-    h323_line line;
+    app_line line;
     h323_registrar gatekeeper;
 };
 
-app_call& place_call(h323_line& from, const char* own_number, const char* number,
+app_call& place_call(app_line& from, const char* own_number, const char* number,
                      context_t reference = 0) {
     return from.dial({.cgpn = party_number::from_text(own_number),
                       .cdpn = party_number::from_text(number),
@@ -62,7 +62,7 @@ void release(app_call& first, app_call& second) {
     EXPECT_TRUE(mem_client_count_is("dectmaster_radio_call", 0));
 }
 
-std::string facilities_received(app_call& side, h323_line& line) {
+std::string facilities_received(app_call& side, app_line& line) {
     const auto entity = line.sig().create_facility_entity(line, 0, 0, "FTY", false);
     std::string all;
     for (const event& e : side.events)
@@ -74,7 +74,7 @@ std::string facilities_received(app_call& side, h323_line& line) {
 }
 
 // The caller and the called party connect. Then each of them moves its media.
-void talk(app_call& caller, h323_line& called, app_call& callee) {
+void talk(app_call& caller, app_line& called, app_call& callee) {
     EXPECT_EQ(first_port_of(called.offer().media), 5000);
     callee.send(sig_event_alert{});
     callee.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
@@ -87,7 +87,7 @@ void talk(app_call& caller, h323_line& called, app_call& callee) {
     EXPECT_EQ(peer_port(callee), 5002);
 }
 
-void hold(app_call& holder, app_call& held, h323_line& of_held) {
+void hold(app_call& holder, app_call& held, app_line& of_held) {
     held.forget();
     holder.send_facility(fty_event_remote_hold{});
     EXPECT_EQ(facilities_received(held, of_held), "FTY_REMOTE_HOLD ");
@@ -143,7 +143,7 @@ TEST(master_story, a_handset_talks_over_sip) {
 }
 
 // Returns the handsets whose locations the PBX has received over a trunk.
-static std::string locations_received(h323_line& trunk) {
+static std::string locations_received(app_line& trunk) {
     std::string all;
     for (const event& e : trunk.events)
         if (const auto* facility = e.as<sig_event_facility>())
@@ -158,7 +158,7 @@ TEST(master_story, handsets_talk_over_a_trunk) {
                         "/status-inq-enabled /status-inq-period 10 /trunks 192.0.2.10,0,1720,1",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
     h323_device box(rig.net, "PBX", pbx_addr);
-    h323_line& trunk = box.add_line({.addr = master_addr});
+    app_line& trunk = box.add_line({.addr = master_addr});
     rig.add_handset("anna", "10", annas_ipei);
     for (const char* other : {"11", "12", "13", "14"})
         rig.add_handset(lib_string("user%s", other), other, lib_string("0000200000%s", other));
@@ -209,8 +209,8 @@ TEST(master_story, a_call_moves_to_a_trunk_with_a_free_channel) {
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
     h323_device first(rig.net, "PBX", pbx_addr),
         second(rig.net, "PBX2", ip_addr::v4(192, 0, 2, 11));
-    h323_line* trunks[] = {&first.add_line({.addr = master_addr}),
-                           &second.add_line({.addr = master_addr})};
+    app_line* trunks[] = {&first.add_line({.addr = master_addr}),
+                          &second.add_line({.addr = master_addr})};
     rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
     run_for(2 * ticks_per_second);
@@ -248,7 +248,7 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
     modman::cmd_cmdline("DECT dectfty FTY 0 * DS MASTER - /enable");
     h323_device box(rig.net, "PBX", pbx_addr);
-    h323_line& trunk = box.add_line({.addr = master_addr});
+    app_line& trunk = box.add_line({.addr = master_addr});
     rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
     run_for(2 * ticks_per_second);

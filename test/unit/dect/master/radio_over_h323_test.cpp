@@ -17,12 +17,12 @@ struct dect_network : dect_master_rig {
     }
 
     // Registers a device at another address, and waits until the registration is complete.
-    h323_line& add_client(h323_device& from, const char* gatekeeper, const char* password = nullptr,
-                          const char* role = dect_role::radio) {
+    app_line& add_client(h323_device& from, const char* gatekeeper, const char* password = nullptr,
+                         const char* role = dect_role::radio) {
         const dect_registration_target at{.addr = box().addr,
                                           .gk_id = gatekeeper,
                                           .key = from.provider().protect_password(password)};
-        h323_line& made = from.create_line(
+        app_line& made = from.create_line(
             dect_registration("", from.provider(), at, dect_alias(role, "lobby-20")));
         made.send(ras_event_start{});
         run_for(200);
@@ -30,7 +30,7 @@ struct dect_network : dect_master_rig {
     }
 };
 
-std::string messages_to(h323_line& line) {
+std::string messages_to(app_line& line) {
     std::string all;
     for (const event& e : line.events)
         if (const auto* data = e.as<ras_event_tarvelonics_data>())
@@ -43,10 +43,10 @@ std::string messages_to(h323_line& line) {
 TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
     dect_network rig;
     h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
-    h323_line& client = rig.add_client(lobby, "DECT", "guessed");
+    app_line& client = rig.add_client(lobby, "DECT", "guessed");
     EXPECT_EQ(messages_to(client), "");
     client.close();
-    h323_line& radio = rig.add_client(lobby, "DECT", "system secret");
+    app_line& radio = rig.add_client(lobby, "DECT", "system secret");
     EXPECT_EQ(messages_to(radio),
               "<master cmd=\"info\" id=\"0\" region-code=\"\" dev-mm-support=\"0\"/>\n");
     rig.command("unreg lobby-20");
@@ -57,7 +57,7 @@ TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
 TEST(radio_over_h323, an_unconfigured_device_gets_its_configuration_and_nothing_else) {
     dect_network rig;
     h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
-    h323_line& client = rig.add_client(lobby, "RADIOS-UNINIT");
+    app_line& client = rig.add_client(lobby, "RADIOS-UNINIT");
     const auto ask = [&](dect_message message) {
         client.send(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
         run_for(50);
@@ -100,10 +100,10 @@ TEST(radio_over_h323, each_device_finds_the_gatekeeper_for_its_role) {
         rig.vars.create("MASTER", "MIRROR-ACTIVE", -1, std::string_view("1000"));
         run_for(3000); // no other mirror is present, so this one stays active
         h323_device other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
-        h323_line& made = rig.add_client(other, "DECT", "system secret", role);
+        app_line& made = rig.add_client(other, "DECT", "system secret", role);
         EXPECT_EQ(made.received().substr(0, 19), "RAS_REGISTRATION_UP") << role;
         made.close();
-        h323_line& client = rig.add_client(other, "DECT", "guessed", role);
+        app_line& client = rig.add_client(other, "DECT", "guessed", role);
         EXPECT_EQ(client.received().find("RAS_REGISTRATION_UP"), std::string::npos) << role;
         client.close();
     }
@@ -114,7 +114,7 @@ TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
     h323_device lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 30));
     const auto reason_for = [&](const char* role) {
-        h323_line& refused = rig.add_client(lobby, "DECT", "system secret", role);
+        app_line& refused = rig.add_client(lobby, "DECT", "system secret", role);
         const auto* down =
             refused.events.empty() ? nullptr : refused.events[0].as<ras_event_registration_down>();
         const uint16_t reason = down ? down->reason & 0x3f : 0;
@@ -124,7 +124,7 @@ TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
     EXPECT_EQ(reason_for(dect_role::radio), 51);
     EXPECT_EQ(reason_for(dect_role::standby), 51);
     h323_device other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
-    h323_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
+    app_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
     EXPECT_EQ(reason_for(dect_role::mirror), 40);
     peer.close();
 }
@@ -132,7 +132,7 @@ TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
 TEST(radio_over_h323, a_mirror_that_becomes_a_single_master_leaves_no_objects) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
     h323_device other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
-    h323_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
+    app_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
     EXPECT_TRUE(mem_client_count_is("dectmaster_mirror_registration", 1));
     rig.update("/mode ACTIVE");
     run_for(3000);

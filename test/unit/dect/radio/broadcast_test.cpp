@@ -157,7 +157,7 @@ TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     registration->registration_up();
     run_for(500);
     EXPECT_EQ(registration->address(), net.a.addr);
-    h323_line& far = far_radio.add_line(
+    app_line& far = far_radio.add_line(
         dect_registration("", radio.self, {.addr = net.b.addr, .gk_id = "DECT", .key = key},
                           dect_alias(dect_role::broadcast, "C:b")));
     far.send(ras_event_start{});

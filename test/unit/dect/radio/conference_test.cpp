@@ -9,8 +9,8 @@ namespace tarv_os {
 namespace {
 
 struct h323_registration final : dectradio_reg_if {
-    explicit h323_registration(h323_line& line) : line(line) {}
-    h323_line& line;
+    explicit h323_registration(app_line& line) : line(line) {}
+    app_line& line;
     master_settings profile;
 
     context_t reference() const override { return 9; }
@@ -27,7 +27,7 @@ private:
 
 TEST(dect_master_leg, a_remote_party_gets_its_media_from_the_conference_unit) {
     h323_rig net;
-    h323_line& master = net.a.add_line({.port = 1720});
+    app_line& master = net.a.add_line({.port = 1720});
     h323_registration registration(net.b.add_line({.addr = net.a.addr}));
     master_leg_rig radio;
     auto& leg = radio.make_leg(call_direction::from_handset, registration);

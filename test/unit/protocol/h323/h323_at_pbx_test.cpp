@@ -18,7 +18,7 @@ protected:
         admin.command("<add><user cn='Bob' h323='bob' e164='20' pwd='his'/></add>");
     }
 
-    void call(h323_line& from, const char* own_number, h323_line& to, const char* digits) {
+    void call(app_line& from, const char* own_number, app_line& to, const char* digits) {
         app_call& caller = from.dial({.cdpn = number(digits),
                                       .sending_complete = true,
                                       .media = app_media(channels_command::proposal, 4000)});
@@ -51,8 +51,8 @@ protected:
 };
 
 TEST_F(h323_at_pbx, an_h323_phone_and_a_sip_phone_call_each_other) {
-    h323_line& anna = a.add_line(account(a.provider(), "anna", "hers"));
-    h323_line bob(provider_in(*sip_phone), account(provider_in(*sip_phone), "bob", "his"));
+    app_line& anna = a.add_line(account(a.provider(), "anna", "hers"));
+    app_line bob(provider_in(*sip_phone), account(provider_in(*sip_phone), "bob", "his"));
     bob.listen();
     run_for(3 * ticks_per_second);
     EXPECT_EQ(wire(), "GRQ GCF RRQ RCF");

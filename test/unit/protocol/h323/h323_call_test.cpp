@@ -14,8 +14,8 @@ protected:
     static constexpr uint64_t all_elements =
         voip_option::send_facilities | voip_option::send_hlc | voip_option::send_subaddress;
 
-    h323_line& from = a.add_line({.addr = b.addr, .port = 1720, .options = all_elements});
-    h323_line& to = b.add_line({.port = 1720, .options = all_elements});
+    app_line& from = a.add_line({.addr = b.addr, .port = 1720, .options = all_elements});
+    app_line& to = b.add_line({.port = 1720, .options = all_elements});
 
     app_call& dial(sig_event_setup setup = voice_to("12")) {
         return from.dial(std::move(setup), with_channel::no);
@@ -154,7 +154,7 @@ TEST_F(h323_trunk, a_call_that_has_gone_in_circles_is_released_with_a_cause_with
 
 TEST_F(h323_trunk, only_devices_of_the_same_vendor_get_hops_and_vendor_operations) {
     h323_device loop(net, "LOOP", ip_addr::v4(127, 0, 0, 1));
-    h323_line& self = loop.add_line({.addr = loop.addr, .port = 1720, .options = all_elements});
+    app_line& self = loop.add_line({.addr = loop.addr, .port = 1720, .options = all_elements});
     const auto apdu = [](int32_t kind) {
         packet made(bytes("60 00 01 00 00 00 00 01 65"));
         made.set_sort_key(kind);
@@ -404,7 +404,7 @@ TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
 TEST_F(h323_trunk, only_ten_status_enquiries_may_be_pending) {
     memory_peer deaf(add_unknown_host());
     deaf.listen(1720);
-    h323_line& hung = a.add_line({.addr = ip_addr::v4(192, 0, 2, 66)});
+    app_line& hung = a.add_line({.addr = ip_addr::v4(192, 0, 2, 66)});
     a.provider().tune(hung.sig(), {.connections = connection_policy::keep_outgoing});
     for (int n = 0; n < 20; ++n)
         hung.send(sig_event_status_inq{});
@@ -416,7 +416,7 @@ TEST_F(h323_trunk, only_ten_status_enquiries_may_be_pending) {
 
 TEST_F(h323_trunk, a_kept_connection_carries_calls_both_ways_but_only_to_its_peer) {
     h323_device third(net, "C", ip_addr::v4(192, 0, 2, 3));
-    h323_line& other = third.add_line({.port = 1720});
+    app_line& other = third.add_line({.port = 1720});
     a.provider().tune(from.sig(), {.connections = connection_policy::keep});
     b.provider().tune(to.sig(), {.connections = connection_policy::keep});
     app_call& first = dial();
@@ -441,7 +441,7 @@ TEST_F(h323_trunk, a_trunk_replaced_during_a_call_leaves_further_calls_to_the_ne
     app_call& callee = accept();
     callee.send(sig_event_conn{});
 
-    h323_line& successor = b.add_line({.addr = a.addr, .port = 1720});
+    app_line& successor = b.add_line({.addr = a.addr, .port = 1720});
     to.listener.send(sig_event_listen_cancel{});
     app_call& second = dial();
     successor.accept(with_channel::no).send(sig_event_conn{});
@@ -455,7 +455,7 @@ TEST_F(h323_trunk, a_trunk_replaced_during_a_call_leaves_further_calls_to_the_ne
 TEST_F(h323_trunk, nothing_is_sent_to_a_peer_whose_certificate_has_another_name) {
     for (const auto& [name, sent] : {std::pair("b.example", "SETUP"), {"evil.example", ""}}) {
         b.tls.certificate_name = name;
-        h323_line& secure = a.create_line({.addr = b.addr});
+        app_line& secure = a.create_line({.addr = b.addr});
         a.provider().set_peer_name(secure.sig(), "b.example");
         a.provider().tune(secure.sig(), {.remote_port = 1300,
                                          .connections = connection_policy::keep_outgoing,
@@ -469,7 +469,7 @@ TEST_F(h323_trunk, nothing_is_sent_to_a_peer_whose_certificate_has_another_name)
 
 TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
     from.close();
-    h323_line& open = a.add_line({.port = 1720});
+    app_line& open = a.add_line({.port = 1720});
     sig_event_setup setup = voice_to("12");
     setup.addr = b.addr;
     app_call& caller = open.dial(setup, with_channel::no);

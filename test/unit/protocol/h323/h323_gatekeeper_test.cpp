@@ -27,7 +27,7 @@ protected:
     }
 
     h323_registrar& first = b.add_gatekeeper("first");
-    h323_line& office = *first.line;
+    app_line& office = *first.line;
     const memory_endpoint gatekeeper{b.addr, 1719};
     ras_peer phone{a.tcp, 2000, gatekeeper};
 };
@@ -267,7 +267,7 @@ TEST_F(h323_gatekeeper, admits_32_calls_per_second) {
     phone.send(1, ras::bandwidth_request{{{u"00000001"}}, 640});
     EXPECT_EQ(last_ras<ras::bandwidth_confirm>().bandwidth, 640u);
 
-    h323_line& caller = a.add_line({.addr = b.addr});
+    app_line& caller = a.add_line({.addr = b.addr});
     for (const auto& [call, reference] : {std::pair(5, 1u), {5, 0u}, {0, 0u}}) {
         sig_event_setup setup = voice_to("1");
         setup.call_id = {static_cast<uint8_t>(call)};
@@ -386,8 +386,8 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     admit(3, 12);
     admit(3, 13); // the second branch of call 3
 
-    h323_line& caller = a.add_line({.addr = b.addr});
-    const auto caller_of = [&](h323_line& from, uint8_t call) {
+    app_line& caller = a.add_line({.addr = b.addr});
+    const auto caller_of = [&](app_line& from, uint8_t call) {
         sig_event_setup setup = voice_to("1");
         setup.call_id = {call};
         from.dial(setup, with_channel::no);
@@ -436,7 +436,7 @@ TEST_F(h323_gatekeeper, an_endpoint_of_the_same_vendor_calls_from_its_host_or_si
         caller.add_line({.addr = b.addr}).dial(setup, with_channel::no);
         EXPECT_EQ(office.offer().reference, known ? next : 0u);
     }
-    for (h323_line& line : c.lines)
+    for (app_line& line : c.lines)
         line.close();
 }
 

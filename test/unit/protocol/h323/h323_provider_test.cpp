@@ -32,7 +32,7 @@ protected:
 };
 
 TEST_F(h323_provider, a_caller_is_assigned_to_the_smallest_matching_network) {
-    const auto network = [&](uint32_t type, uint8_t host, uint8_t mask) -> h323_line& {
+    const auto network = [&](uint32_t type, uint8_t host, uint8_t mask) -> app_line& {
         return b.add_line({.addr = ip_addr::v4(192, 0, 2, host),
                            .mask = ip_addr::v4(255, 255, 255, mask),
                            .port = 1720,
@@ -41,8 +41,8 @@ TEST_F(h323_provider, a_caller_is_assigned_to_the_smallest_matching_network) {
     network(voip_type::gateway, 128, 128);
     EXPECT_FALSE(answers(1720));
 
-    h323_line& caller = a.add_line({.addr = b.addr, .port = 1720});
-    const auto takes_the_call = [&](h323_line& line) {
+    app_line& caller = a.add_line({.addr = b.addr, .port = 1720});
+    const auto takes_the_call = [&](app_line& line) {
         caller.dial(voice_to("1"), with_channel::no);
         return line.listener.received() == "SIG_SETUP";
     };
@@ -59,8 +59,8 @@ TEST_F(h323_provider, a_trunk_with_its_own_port_accepts_only_its_peers) {
 }
 
 TEST_F(h323_provider, shared_listeners_remain_while_in_use) {
-    h323_line& old = b.add_line({.port = 1720});
-    h323_line& next = b.create_line({.port = 1720});
+    app_line& old = b.add_line({.port = 1720});
+    app_line& next = b.create_line({.port = 1720});
     old.listener.send(sig_event_listen_cancel{});
     old.listener.close();
     old.send(ras_event_unregister{});
@@ -72,7 +72,7 @@ TEST_F(h323_provider, shared_listeners_remain_while_in_use) {
 }
 
 TEST_F(h323_provider, of_4096_idle_connections_the_longest_idle_is_closed_first) {
-    h323_line& caller = a.add_line({.addr = b.addr, .port = 1720});
+    app_line& caller = a.add_line({.addr = b.addr, .port = 1720});
     b.add_line({.port = 1720});
     app_call& call = caller.dial(voice_to("1"), with_channel::no);
     std::list<memory_peer> idle;
@@ -84,7 +84,7 @@ TEST_F(h323_provider, of_4096_idle_connections_the_longest_idle_is_closed_first)
 }
 
 TEST_F(h323_provider, limits_the_memory_for_incomplete_messages) {
-    h323_line& line = b.add_line({.port = 1720});
+    app_line& line = b.add_line({.port = 1720});
     std::string setup;
     net.watch_streams = [&](const memory_datagram& sent) { setup = sent.data.str(); };
     a.add_line({.addr = b.addr, .port = 1720}).dial(voice_to("1"), with_channel::no);
@@ -127,11 +127,11 @@ TEST_F(h323_provider, limits_the_memory_for_unread_answers) {
 }
 
 TEST_F(h323_provider, a_registration_with_unchanged_settings_continues) {
-    h323_line& office = *b.add_gatekeeper().line;
-    h323_line& old = a.add_line(anna());
+    app_line& office = *b.add_gatekeeper().line;
+    app_line& old = a.add_line(anna());
     signaling_config config = anna();
     config.existing = &old.sig();
-    h323_line& same = a.create_line(config);
+    app_line& same = a.create_line(config);
     old.listener.send(sig_event_listen_cancel{});
     same.listen();
     old.partner = nullptr;

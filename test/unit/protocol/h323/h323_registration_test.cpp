@@ -26,7 +26,7 @@ protected:
 
     // Places a call in each direction. The phone's call is answered and ends by a DISCONNECT, the
     // office's call is refused.
-    void call_both_ways(h323_line& phone) {
+    void call_both_ways(app_line& phone) {
         app_call& caller = phone.dial({.media = app_media(channels_command::proposal)});
         EXPECT_EQ(office.offer().reference, 1u);
         app_call& callee = office.accept();
@@ -48,14 +48,14 @@ protected:
     }
 
     h323_registrar& gatekeeper = b.add_gatekeeper();
-    h323_line& office = *gatekeeper.line;
+    app_line& office = *gatekeeper.line;
     int connections_in_use = 0;
 };
 
 TEST_F(h323_registration, from_discovery_to_unregistration) {
     signaling_config anywhere = anna(anna_key);
     anywhere.addr = {};
-    h323_line& phone = a.create_line(anywhere);
+    app_line& phone = a.create_line(anywhere);
     a.provider().tune(phone.sig(), {.user_flags = 1});
     phone.send(ras_event_start{octets("hello")});
     phone.listen();
@@ -96,10 +96,10 @@ TEST_F(h323_registration, from_discovery_to_unregistration) {
 }
 
 TEST_F(h323_registration, over_a_connection_shared_by_all_calls) {
-    h323_line& own = b.add_line({.addr = ip_addr::v4(203, 0, 113, 1),
-                                 .mask = ip_addr::v4(255, 255, 255, 255),
-                                 .voip_type = voip_type::registrar});
-    h323_line& phone = a.add_line(anna(anna_key, voip_option::ras_over_h225));
+    app_line& own = b.add_line({.addr = ip_addr::v4(203, 0, 113, 1),
+                                .mask = ip_addr::v4(255, 255, 255, 255),
+                                .voip_type = voip_type::registrar});
+    app_line& phone = a.add_line(anna(anna_key, voip_option::ras_over_h225));
     EXPECT_EQ(wire(), "(GRQ) (GCF) (RRQ) (RCF)");
     call_both_ways(phone);
     EXPECT_EQ(wire(), "SETUP CONNECT SETUP ALERTING RELEASE DISCONNECT RELEASE");
@@ -117,7 +117,7 @@ TEST_F(h323_registration, over_a_connection_shared_by_all_calls) {
 }
 
 TEST_F(h323_registration, an_endpoint_behind_a_nat_is_called_over_its_own_connection) {
-    h323_line& phone = a.create_line(anna(anna_key));
+    app_line& phone = a.create_line(anna(anna_key));
     a.provider().tune(phone.sig(), {.signaling_address = ip_addr::v4(198, 51, 100, 7)});
     phone.listen();
     EXPECT_TRUE(phone.last<ras_event_registration_up>().keep_connection);
@@ -127,7 +127,7 @@ TEST_F(h323_registration, an_endpoint_behind_a_nat_is_called_over_its_own_connec
 }
 
 TEST_F(h323_registration, a_call_signs_its_complete_messages) {
-    h323_line& phone = a.add_line(anna(anna_key));
+    app_line& phone = a.add_line(anna(anna_key));
     packet sent;
     net.watch_streams = [&](const memory_datagram& d) { sent = d.data; };
     phone.dial(voice_to("1"), with_channel::no);
@@ -142,7 +142,7 @@ TEST_F(h323_registration, a_call_signs_its_complete_messages) {
 
 TEST_F(h323_registration, a_wrong_password_is_denied) {
     gatekeeper.line = nullptr;
-    h323_line& phone = a.add_line(anna("guessed"));
+    app_line& phone = a.add_line(anna("guessed"));
     const auto& who = gatekeeper.last<ras_event_discovery>();
     gatekeeper.send(ras_event_discovery_confirm{who.context, who.addr, who.port,
                                                 gatekeeper.password, 0, security_id{7}});
@@ -158,7 +158,7 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
 // The gatekeeper uses the key of a registration as long as the registration lasts. To change the
 // key, it ends the registration.
 TEST_F(h323_registration, a_new_key_is_used_from_the_next_registration) {
-    h323_line& phone = a.add_line(anna(anna_key));
+    app_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
     phone.send(ras_event_update_key{.key{byte_view(new_key)}});
     call_both_ways(phone);
@@ -171,7 +171,7 @@ TEST_F(h323_registration, a_new_key_is_used_from_the_next_registration) {
 }
 
 TEST_F(h323_registration, tls_is_used_if_the_gatekeeper_allows_it) {
-    h323_line& phone = a.create_line(anna());
+    app_line& phone = a.create_line(anna());
     a.provider().tune(phone.sig(), {.allow_tls = true});
     phone.listen();
     const size_t tls_before = a.tls.socket_count();
@@ -182,7 +182,7 @@ TEST_F(h323_registration, tls_is_used_if_the_gatekeeper_allows_it) {
 }
 
 TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_registration) {
-    h323_line& phone = a.create_line(anna(anna_key));
+    app_line& phone = a.create_line(anna(anna_key));
     a.provider().tune(phone.sig(), {.enciphered_data = true});
     phone.listen();
     std::string block;
@@ -241,7 +241,7 @@ TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
     signaling_config config = anna();
     config.addr = ip_addr::v4(192, 0, 2, 99);
     config.alt_gk = b.addr;
-    h323_line& phone = a.add_line(config);
+    app_line& phone = a.add_line(config);
     for (int second = 0; second < 100 && phone.events.empty(); ++second)
         run_for(ticks_per_second);
     EXPECT_EQ(count_in_wire("RRQ"), 20u);
@@ -257,7 +257,7 @@ TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
 }
 
 TEST_F(h323_registration, can_be_stopped_and_started_again) {
-    h323_line& phone = a.add_line(anna());
+    app_line& phone = a.add_line(anna());
     phone.send(ras_event_stop{});
     run_for(200 * ticks_per_second);
     EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
@@ -277,8 +277,8 @@ TEST_F(h323_registration, can_be_stopped_and_started_again) {
 
 TEST_F(h323_registration, nothing_is_sent_after_the_registration_has_ended) {
     lose_all();
-    h323_line& phone = a.add_line(anna("", voip_option::ras_over_h225));
-    h323_line& waiting = a.add_line(anna());
+    app_line& phone = a.add_line(anna("", voip_option::ras_over_h225));
+    app_line& waiting = a.add_line(anna());
     phone.send(ras_event_unregister{});
     waiting.send(ras_event_unregister{});
     run_for(200 * ticks_per_second);
@@ -287,7 +287,7 @@ TEST_F(h323_registration, nothing_is_sent_after_the_registration_has_ended) {
 }
 
 TEST_F(h323_registration, a_device_that_stops_ends_all_its_registrations) {
-    h323_line& phone = a.add_line(anna());
+    app_line& phone = a.add_line(anna());
     phone.send(b.provider(), module_event_stop{3});
     EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 2);
@@ -348,18 +348,18 @@ TEST_F(h323_registration, a_command_is_signed_and_cannot_be_replayed) {
     EXPECT_FALSE(runs_again());
 
     gatekeeper.password = {};
-    h323_line& open = radio.add_line(anna());
+    app_line& open = radio.add_line(anna());
     EXPECT_EQ(open.received(), "RAS_REGISTRATION_UP");
     order.to.port = last_ras<ras::registration_request>().ras_address.port;
     order.data = ras_encode(77, ras::info_request{packet("reset")});
     EXPECT_FALSE(runs_again());
-    for (h323_line& line : radio.lines)
+    for (app_line& line : radio.lines)
         line.close();
 }
 
 // The gatekeeper may call from another of its addresses if it signs the call.
 TEST_F(h323_registration, accepts_only_calls_from_its_gatekeeper) {
-    h323_line& phone = a.add_line(anna(anna_key));
+    app_line& phone = a.add_line(anna(anna_key));
     const uint16_t port = last_ras<ras::registration_request>().call_address.port;
     std::string sent, garbled;
     net.watch_streams = [&](const memory_datagram& d) {
@@ -392,10 +392,10 @@ TEST_F(h323_registration, accepts_only_calls_from_its_gatekeeper) {
 TEST_F(h323_registration,
        without_a_password_a_private_gatekeeper_may_call_from_any_of_its_networks) {
     h323_device pbx(net, "C", ip_addr::v4(192, 168, 1, 1));
-    h323_line& at_pbx = *pbx.add_gatekeeper().line;
+    app_line& at_pbx = *pbx.add_gatekeeper().line;
     signaling_config open = anna();
     open.addr = pbx.addr;
-    h323_line& phone = a.add_line(open);
+    app_line& phone = a.add_line(open);
     const uint16_t port = last_ras<ras::registration_request>().call_address.port;
     std::string sent;
     net.watch_streams = [&](const memory_datagram& d) { sent = d.data.str(); };
@@ -420,8 +420,8 @@ TEST_F(h323_registration,
 
 class h323_endpoint : public h323_story {
 protected:
-    h323_line& registered() {
-        h323_line& phone = a.add_line(anna());
+    app_line& registered() {
+        app_line& phone = a.add_line(anna());
         gatekeeper.answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
         std::ignore = wire();
         return phone;
@@ -431,7 +431,7 @@ protected:
 };
 
 TEST_F(h323_endpoint, dials_digit_by_digit) {
-    h323_line& far = b.add_line({.port = 1720});
+    app_line& far = b.add_line({.port = 1720});
     app_call& caller = registered().dial(voice_to("1"), with_channel::no);
     const ras::admission_reject more{ras::admission_reject::incomplete_address};
     gatekeeper.answer(more);
@@ -452,7 +452,7 @@ TEST_F(h323_endpoint, dials_digit_by_digit) {
 }
 
 TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable) {
-    h323_line& phone = registered();
+    app_line& phone = registered();
     const auto is_sent_to = [&](const ip_addr& nobody) {
         app_call& caller = phone.dial(voice_to("1"), with_channel::no);
         gatekeeper.answer(ras::admission_confirm{.destination = {nobody, 1}});
@@ -465,8 +465,8 @@ TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable
 }
 
 TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
-    h323_line& phone = registered();
-    h323_line& far = b.add_line({.addr = a.addr});
+    app_line& phone = registered();
+    app_line& far = b.add_line({.addr = a.addr});
     b.provider().tune(far.sig(),
                       {.remote_port = last_ras<ras::registration_request>().call_address.port});
     far.dial(voice_to("12"), with_channel::no);
@@ -478,13 +478,13 @@ TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
 }
 
 TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {
-    h323_line& phone = registered();
+    app_line& phone = registered();
     app_call& out = phone.dial(voice_to("1"), with_channel::no);
     gatekeeper.answer(ras::admission_reject{2});
     EXPECT_EQ(wire(), "ARQ ARJ RRQ"); // the RRQ checks if the phone is still registered
     EXPECT_EQ(out.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 
-    h323_line& far = b.add_line({.addr = a.addr});
+    app_line& far = b.add_line({.addr = a.addr});
     b.provider().tune(far.sig(),
                       {.remote_port = last_ras<ras::registration_request>().call_address.port});
     app_call& caller = far.dial(voice_to("12"), with_channel::no);
@@ -497,7 +497,7 @@ TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {
 // The gatekeeper checks the endpoint identifier, and accepts only positive random numbers.
 TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     kernel.random = 0xfffffff0;
-    h323_line& phone = a.add_line(anna(anna_key));
+    app_line& phone = a.add_line(anna(anna_key));
     const auto answer = [&](const ras_body& body) {
         gatekeeper.send(gatekeeper.take().number, body, {.key = octets(anna_key)});
     };
@@ -505,7 +505,7 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     EXPECT_EQ(ras_seen.back().tokens.sender.utf8(), "anna");
     answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
 
-    h323_line& far = b.add_line({.port = 1720});
+    app_line& far = b.add_line({.port = 1720});
     app_call& caller = phone.dial(voice_to("1"), with_channel::no);
     EXPECT_EQ(ras_seen.back().tokens.sender.utf8(), "ep");
     EXPECT_TRUE(str::contains(ras_seen.back().octets.str(), bytes("04 7ffffff0")));
@@ -533,7 +533,7 @@ TEST_F(h323_endpoint, signs_nothing_for_an_unknown_sender) {
 }
 
 TEST_F(h323_endpoint, ignores_commands_of_an_unknown_sender) {
-    h323_line& phone = registered();
+    app_line& phone = registered();
     ras_peer unknown_host(add_unknown_host(), 1719, gatekeeper.other);
     unknown_host.send(1, ras::unregistration_request{});
     unknown_host.send(2, ras::disengage_request{{{u"ep"}}});
@@ -545,7 +545,7 @@ TEST_F(h323_endpoint, ignores_commands_of_an_unknown_sender) {
 
 // In a script, the clock stands still, so a signed message has the same bytes each time.
 TEST_F(h323_endpoint, the_same_message_ends_two_registrations_but_no_later_one) {
-    h323_line& phone = a.add_line(anna(anna_key));
+    app_line& phone = a.add_line(anna(anna_key));
     const h235_credentials credentials{.key = octets(anna_key)};
     const auto answer = [&](const ras_body& body) {
         gatekeeper.send(gatekeeper.take().number, body, credentials);
@@ -564,7 +564,7 @@ TEST_F(h323_endpoint, the_same_message_ends_two_registrations_but_no_later_one) 
 }
 
 TEST_F(h323_endpoint, registers_again_after_an_unsigned_unregistration) {
-    h323_line& phone = a.add_line(anna(anna_key));
+    app_line& phone = a.add_line(anna(anna_key));
     const auto answer = [&](const ras_body& body) {
         gatekeeper.send(gatekeeper.take().number, body, {.key = octets(anna_key)});
     };
@@ -578,7 +578,7 @@ TEST_F(h323_endpoint, registers_again_after_an_unsigned_unregistration) {
 }
 
 TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {
-    h323_line& phone = a.create_line(anna());
+    app_line& phone = a.create_line(anna());
     a.provider().tune(phone.sig(), {.allow_tls = true});
     phone.listen();
     gatekeeper.answer(ras::registration_confirm{.endpoint_id = {u"ep"}});
@@ -589,7 +589,7 @@ TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {
 }
 
 TEST_F(h323_endpoint, a_new_key_is_used_from_the_next_gatekeeper) {
-    h323_line& phone = a.add_line(anna(anna_key));
+    app_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
     phone.send(ras_event_update_key{.key{byte_view(new_key)}});
     const ras::gatekeeper_confirm gcf{.ras_address = gatekeeper.here, .wants_password = true};
@@ -603,7 +603,7 @@ TEST_F(h323_endpoint, a_new_key_is_used_from_the_next_gatekeeper) {
 }
 
 TEST_F(h323_endpoint, follows_four_redirections) {
-    h323_line& phone = a.add_line(anna());
+    app_line& phone = a.add_line(anna());
     for (int i = 0; i < 5; ++i)
         gatekeeper.answer(ras::registration_reject{4, 40, {{gatekeeper.here, {u"other"}}}});
     EXPECT_EQ(wire(), "RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ");
@@ -614,7 +614,7 @@ TEST_F(h323_endpoint, follows_four_redirections) {
 }
 
 TEST_F(h323_endpoint, an_endpoint_that_only_discovers_keeps_asking) {
-    h323_line& scout = a.create_line({.voip_type = voip_type::discovery});
+    app_line& scout = a.create_line({.voip_type = voip_type::discovery});
     scout.send(ras_event_start{});
     EXPECT_EQ(hex(last_ras<ras::gatekeeper_request>().aliases),
               hex(h323_aliases(kernel::get_serial_number())));

@@ -56,15 +56,15 @@ struct gatekeeper_with : h323_rig {
     std::string look() {
         run_for(300 * ticks_per_second);
         std::string all = relay->command("regs");
-        for (h323_line& from : a.lines)
+        for (app_line& from : a.lines)
             for (const char* number : {"20", "21", "22"})
                 all += call(from, number);
         return all;
     }
 
 private:
-    std::string call(h323_line& from, const char* number) {
-        for (h323_line& line : a.lines) {
+    std::string call(app_line& from, const char* number) {
+        for (app_line& line : a.lines) {
             for (app_call& former : line.calls)
                 former.send(sig_event_rel{});
             line.listener.forget();
@@ -75,7 +75,7 @@ private:
                    .sending_complete = true,
                    .media = app_media(channels_command::proposal)});
         run_for(ticks_per_second);
-        for (h323_line& line : a.lines)
+        for (app_line& line : a.lines)
             if (str::contains(line.listener.received(), "SIG_SETUP"))
                 line.accept().send(sig_event_conn{.media = app_media(channels_command::select)});
         run_for(ticks_per_second);

@@ -30,14 +30,14 @@ struct registered_pair : h323_rig {
     // Reacts to events that a call layer must always answer.
     void follow() {
         for (h323_device* box : {&a, &b})
-            for (h323_line& line : box->lines)
+            for (app_line& line : box->lines)
                 for (app_call& call : line.calls)
                     if (str::contains(call.channel.received(), "PH-DEACTIVATE"))
                         call.close_channel();
     }
 
-    h323_line& office = *b.add_gatekeeper().line;
-    h323_line& phone;
+    app_line& office = *b.add_gatekeeper().line;
+    app_line& phone;
 };
 
 template <class E>
@@ -114,7 +114,7 @@ class h323_players : chance, registered_pair {
 public:
     explicit h323_players(unsigned seed)
         : chance(seed), registered_pair(seed % 2 ? +voip_option::ras_over_h225 : 0) {
-        for (h323_line* line : {&phone, &office})
+        for (app_line* line : {&phone, &office})
             if (one_in(3))
                 line->call_options = pick<uint32_t>({0, call_option::faststart});
         loses = [this](auto&, memory_datagram& datagram) {
@@ -137,7 +137,7 @@ public:
     ~h323_players() { rtp_channels = real_media_; }
 
     void step() {
-        h323_line& line = one_in(5) ? to_deaf_ : one_in(2) ? phone : office;
+        app_line& line = one_in(5) ? to_deaf_ : one_in(2) ? phone : office;
         switch (below(12)) {
         case 0:
         case 1: {
@@ -168,7 +168,7 @@ public:
         net.watch_streams = nullptr;
         // When a side has rejected all offers and released all its calls, nothing of them may be
         // left, whether the other side answers or not.
-        for (h323_line* line : {&phone, &office, &to_deaf_}) {
+        for (app_line* line : {&phone, &office, &to_deaf_}) {
             for (size_t offered = 0; offered < line->listener.events.size(); ++offered)
                 line->listener.send(sig_event_accept{});
             for (app_call& call : line->calls)
@@ -228,7 +228,7 @@ private:
         }
     }
 
-    void accept_without_user(h323_line& line) {
+    void accept_without_user(app_line& line) {
         const bool connect = one_in(2);
         answered_without_user_ += connect;
         line.listener.send(sig_event_accept{.connect = connect});
@@ -287,7 +287,7 @@ private:
 
     const rtp_channel_factory real_media_ = rtp_channels;
     memory_peer deaf_{net.add_host("DEAF", ip_addr::v4(192, 0, 2, 77))};
-    h323_line& to_deaf_ = a.add_line({.addr = ip_addr::v4(192, 0, 2, 77)});
+    app_line& to_deaf_ = a.add_line({.addr = ip_addr::v4(192, 0, 2, 77)});
     memory_host& outside_ = net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66));
     std::list<memory_peer> unknown_hosts_;
     int answered_without_user_ = 0;

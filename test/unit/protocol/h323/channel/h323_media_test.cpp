@@ -37,8 +37,8 @@ TEST(h323_media, audio_passes_between_real_rtp_channels_also_after_a_pause) {
                 start_module<module_entity>("test_device_certificate", "CERT"),
                 start_module<module_entity>("rsa_crypt", "RSA"),
                 start_module<module_entity>("media", "MEDIA", "0 A_TCP - - CERT RSA")};
-            h323_line& to = rig.a.add_line({.port = 1720});
-            h323_line& from = rig.a.add_line({.addr = rig.a.addr, .port = 1720});
+            app_line& to = rig.a.add_line({.port = 1720});
+            app_line& from = rig.a.add_line({.addr = rig.a.addr, .port = 1720});
             from.call_options = to.call_options = options;
             const channel_event_init settings{
                 {.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = keying}};
@@ -86,8 +86,8 @@ TEST(h323_media, a_held_call_does_not_end_without_media) {
         for (const auto& [first, then, ends] : cases) {
             h323_rig rig;
             const remembering_rtp::in_use rtp;
-            h323_line& to = rig.b.add_line({.port = 1720, .options = voip_option::send_facilities});
-            h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+            app_line& to = rig.b.add_line({.port = 1720, .options = voip_option::send_facilities});
+            app_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
             app_call& caller = from.dial(
                 {.media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
             app_call& callee = to.accept();
@@ -164,8 +164,8 @@ public:
     sip_gateway_rig sip;
     h323_rig rig;
     const std::unique_ptr<module_entity> media = start_module<module_entity>("media", "MEDIA");
-    h323_line& trunk = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
-    h323_line& phone_line = rig.b.add_line({.addr = rig.a.addr, .port = 1720});
+    app_line& trunk = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+    app_line& phone_line = rig.b.add_line({.addr = rig.a.addr, .port = 1720});
     app_call *sip_leg = nullptr, *h323_leg = nullptr, *phone = nullptr;
     std::string sip_direction = "sendrecv"; // direction in the SIP phone's SDP answers
 
@@ -241,8 +241,8 @@ std::string call_with(const std::string& option, bool while_running) {
     h323_rig rig(while_running ? "" : option);
     const std::unique_ptr<module_entity> media =
         start_module<module_entity>("media", "MEDIA", "0 A_TCP");
-    h323_line& to = rig.b.add_line({.port = 1720});
-    h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+    app_line& to = rig.b.add_line({.port = 1720});
+    app_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
     if (while_running)
         for (const char* name : {"A", "B"}) {
             std::string line = lib_string("%s 0 - - - - - - %s", name, option);
