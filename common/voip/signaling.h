@@ -12,7 +12,7 @@
 //     dect_event.h     events between a DECT master, its radios and the handsets
 //     media/           offered and selected media (channels.h), codecs and keys
 //     call_handle.h    the call layer's handle for a call, which closes all in the right order
-//     voip_options.h   the kinds of signalings and calls
+//     voip_options.h   the kinds of signalings and calls; sip_option.h is for SIP alone
 #pragma once
 
 #include "common/os/event.h"
@@ -46,7 +46,7 @@ struct signaling_config {
     packet alias; // an alias list
     text authorization_name;
     octets key;
-    uint64_t options = 0; // from voip_option; from bit 32 on, flags of the stack
+    uint64_t options = 0; // bits of voip_option and, for SIP, of sip_option
     serial* user = nullptr;
     context_t context = 0;
     const char* name = "";

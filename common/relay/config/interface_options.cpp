@@ -40,24 +40,28 @@ constexpr interface_option bit_option(const char* name, const char* lines,
             key};
 }
 
-// An option of the SIP stack. Bit 0 is the lowest one of sip_option, no_video.
-template <int Bit>
+template <sip_option Option>
 constexpr interface_option stack_option(const char* name, const char* lines) {
-    return bit_option<&settings::options, 1u << Bit>(name, lines, value::on);
+    return {name, lines, value::on,
+            [](settings& s, const char*) { s.options |= option_bits(Option); },
+            [](const settings& s) { return value_if(s.options & option_bits(Option)); }};
 }
 
-// An option whose values 1 to `Highest` each set a bit, from `FirstBit` on.
-template <int FirstBit, uint32_t Highest>
+// An option whose value N sets the Nth of these options of the SIP stack.
+template <sip_option... Choices>
 constexpr interface_option stack_choice(const char* name) {
-    constexpr uint32_t bits = ((1u << Highest) - 1) << FirstBit;
     return {name, "gs", value::word,
             [](settings& s, const char* word) {
-                if (const uint32_t n = str::to_unsigned(word); n >= 1 && n <= Highest)
-                    s.options = (s.options & ~bits) | 1u << (FirstBit + n - 1);
+                constexpr uint64_t choices[] = {option_bits(Choices)...};
+                if (const uint32_t n = str::to_unsigned(word); n >= 1 && n <= std::size(choices))
+                    s.options = (s.options & ~option_bits(Choices...)) | choices[n - 1];
             },
             [](const settings& s) {
-                const uint32_t chosen = (s.options & bits) >> FirstBit;
-                return value_if(chosen, std::to_string(std::bit_width(chosen)));
+                constexpr uint64_t choices[] = {option_bits(Choices)...};
+                const auto chosen = std::ranges::find_if(
+                    choices, [&](uint64_t choice) { return s.options & choice; });
+                return value_if(chosen != std::end(choices),
+                                std::to_string(chosen - std::begin(choices) + 1));
             }};
 }
 
@@ -141,28 +145,31 @@ void read_type(settings& s, const char* word) {
 }
 
 void read_sip_type(settings& s, const char* word) {
-    s.options &= ~(closed_federation | open_federation);
+    constexpr uint64_t closed = option_bits(sip_option::closed_federation),
+                       open = option_bits(sip_option::open_federation);
+    s.options &= ~(closed | open);
     if (str::view(word) == "closed-federation")
-        s.options |= closed_federation;
+        s.options |= closed;
     else if (str::view(word) == "open-federation")
-        s.options |= open_federation;
+        s.options |= open;
 }
 
 constexpr interface_option sip_table[] = {
-    stack_option<1>("local-domain-as-filter", "g"),
-    stack_option<13>("direct-sig", "gs"),
-    stack_option<3>("no-early-media", "g"),
-    stack_option<4>("take-refer-to-as-remote-target", "g"),
-    stack_option<15>("no-inband-error", "g"),
-    stack_option<5>("no-inband-disc", "g"),
-    stack_option<6>("no-remote-hold", "g"),
-    stack_option<16>("sending-complete", "gs"),
-    stack_option<0>("no-video", "gs"),
-    stack_choice<9, 1>("to-uri-option"),
-    stack_choice<7, 2>("from-uri-option"),
-    stack_choice<14, 1>("identity-option"),
-    stack_choice<17, 2>("prack-option"),
-    stack_option<23>("ms-presence-format", "gs"),
+    stack_option<sip_option::local_domain_as_filter>("local-domain-as-filter", "g"),
+    stack_option<sip_option::direct_sig>("direct-sig", "gs"),
+    stack_option<sip_option::no_early_media>("no-early-media", "g"),
+    stack_option<sip_option::take_refer_to_as_remote_target>("take-refer-to-as-remote-target", "g"),
+    stack_option<sip_option::no_inband_error>("no-inband-error", "g"),
+    stack_option<sip_option::no_inband_disc>("no-inband-disc", "g"),
+    stack_option<sip_option::no_remote_hold>("no-remote-hold", "g"),
+    stack_option<sip_option::sending_complete>("sending-complete", "gs"),
+    stack_option<sip_option::no_video>("no-video", "gs"),
+    stack_choice<sip_option::first_called_in_to>("to-uri-option"),
+    stack_choice<sip_option::from_number_as_name, sip_option::from_number_as_user>(
+        "from-uri-option"),
+    stack_choice<sip_option::registered_identity>("identity-option"),
+    stack_choice<sip_option::needs_100rel, sip_option::no_100rel>("prack-option"),
+    stack_option<sip_option::ms_presence_format>("ms-presence-format", "gs"),
 };
 
 constexpr interface_option media_table[] = {
@@ -204,8 +211,9 @@ constexpr interface_option other_table[] = {
      [](const settings& s) { return stored_value(interface_type_names[s.type]); }, "voip-type"},
     {"sip-type", "s", value::word, read_sip_type,
      [](const settings& s) {
-         return value_if(s.is_federation(),
-                         s.options & open_federation ? "open-federation" : "closed-federation");
+         return value_if(s.is_federation(), s.options & option_bits(sip_option::open_federation)
+                                                ? "open-federation"
+                                                : "closed-federation");
      }},
     {"addr", "gs", value::word, read_addr, stored_addr},
     {"alt-gk", "gs", value::word,

@@ -6,7 +6,7 @@
 #include "common/voip/channel_event.h"
 #include "common/voip/media/coder.h"
 #include "common/voip/signaling.h"
-#include "common/voip/voip_options.h"
+#include "common/voip/sip_option.h"
 
 namespace tarv_os {
 
@@ -19,9 +19,6 @@ const char* interface_kind_name(interface_kind kind);
 constexpr const char* interface_type_names[] = {"gw", "ep", "gk-ep", "gk-gw", "enum"};
 const char* protocol_name(voip_protocol protocol); // null if the protocol has no name
 bool is_sip(voip_protocol protocol);
-
-// Options of the SIP stack that the relay needs to know.
-constexpr uint32_t closed_federation = 1 << 20, open_federation = 1 << 21;
 
 struct interface_alias {
     static constexpr size_t max_digits = 32, max_name = 128;
@@ -72,7 +69,7 @@ struct interface_settings : media_options {
     uint32_t reg_ttl = 0;
     uint32_t sig_flags =
         voip_option::send_facilities | voip_option::send_hlc | voip_option::send_subaddress;
-    uint32_t options = 0; // options for the protocol stack
+    uint64_t options = 0; // bits of sip_option
     uint32_t call_options = call_option::h245_tunneling | call_option::faststart;
     bool trace = false;
     std::vector<interface_alias> aliases;
@@ -87,7 +84,9 @@ struct interface_settings : media_options {
     bool registers() const {
         return type == voip_type::reg_endpoint || type == voip_type::reg_gateway;
     }
-    bool is_federation() const { return options & (closed_federation | open_federation); }
+    bool is_federation() const {
+        return options & option_bits(sip_option::closed_federation, sip_option::open_federation);
+    }
     bool is_wildcard() const; // any number may register here
     // Returns a word such as "TH323", or null if there is none.
     const char* protocol_word(voip_protocol of_provider) const;

@@ -3,43 +3,33 @@
 #include "common/dect/dectuser_if.h"
 #include "common/dect/master/context/master_context.h"
 #include "common/voip/ras_event.h"
+#include "common/voip/sip_option.h"
 
 namespace tarv_os {
 
-// SIP options of an endpoint, in the upper half of its signaling's options.
-enum sip_behaviour : uint32_t {
-    hold_as_sendonly = 0x400,
-    hold_without_address = 0x800,
-    hold_before_transfer = 0x1000,
-    calls_from_anywhere = 0x2000,
-    aor_as_identity = 0x4000,
-    kpml_dialling = 0x80000,
-    remote_call_control = 0x400000,
-};
-
 static uint64_t signaling_options(const master_options& options) {
-    uint64_t base = voip_option::send_facilities | voip_option::send_hlc;
+    using enum sip_option;
+    uint64_t bits = voip_option::send_facilities | voip_option::send_hlc | option_bits(remote_cc);
     if (!options.redir_with_gk_id)
-        base |= voip_option::redirect_without_gk_id;
-
-    uint64_t sip = remote_call_control;
+        bits |= voip_option::redirect_without_gk_id;
     switch (options.sip_hold) {
     case sip_hold_offer::inactive:
         break;
     case sip_hold_offer::sendonly:
-        sip |= hold_as_sendonly;
+        bits |= option_bits(hold_as_sendonly);
         break;
     case sip_hold_offer::sendonly_noaddr:
-        sip |= hold_without_address;
+        bits |= option_bits(hold_with_zero_addr);
         break;
     }
-    const std::pair<bool, uint32_t> switches[] = {{options.direct_sig, calls_from_anywhere},
-                                                  {options.hold_before_xfer, hold_before_transfer},
-                                                  {options.sip_kpml, kpml_dialling},
-                                                  {options.sip_aor_as_id, aor_as_identity}};
-    for (const auto& [on, bit] : switches)
-        sip |= on ? bit : 0;
-    return base | sip << 32;
+    const std::pair<bool, sip_option> switches[] = {
+        {options.direct_sig, direct_sig},
+        {options.hold_before_xfer, hold_before_transfer},
+        {options.sip_kpml, kpml_dialing},
+        {options.sip_aor_as_id, registered_identity}};
+    for (const auto& [on, option] : switches)
+        bits |= on ? option_bits(option) : 0;
+    return bits;
 }
 
 // ---- Identity and password

@@ -9,8 +9,8 @@ namespace tarv_os {
 static constexpr size_t longest_authorization_name = 255;
 
 bool sip_asks_for_federation(const sip_provider& provider, const signaling_config& config) {
-    constexpr uint64_t either = static_cast<uint64_t>(sip_option::closed_federation) |
-                                static_cast<uint64_t>(sip_option::open_federation);
+    constexpr uint64_t either =
+        option_bits(sip_option::closed_federation, sip_option::open_federation);
     return sip_voip_type{config.voip_type} == sip_voip_type::gateway && provider.is_tls() &&
            (config.options & either);
 }

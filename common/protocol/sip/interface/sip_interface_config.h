@@ -16,7 +16,7 @@ struct sip_interface_config {
     // Sets the names for a registration. A name that isn't configured is derived from the device.
     void find_names(const sip_settings& settings);
 
-    bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
+    bool has(sip_option option) const { return options & option_bits(option); }
     bool registers() const {
         return voip_type == sip_voip_type::reg_endpoint || voip_type == sip_voip_type::reg_gateway;
     }

@@ -196,9 +196,9 @@ signaling* sip::create_voip_signaling(const signaling_config& wanted) {
     if (config.gk_id)
         config.gk_id = str::copy(dns_idna_encode(config.gk_id, max_domain), max_domain);
     if (settings.ice_disabled)
-        config.options |= static_cast<uint64_t>(sip_option::ice_off);
+        config.options |= option_bits(sip_option::ice_off);
     if (settings.dtls_disabled)
-        config.options |= static_cast<uint64_t>(sip_option::dtls_off);
+        config.options |= option_bits(sip_option::dtls_off);
     config.trace |= traces.event;
 
     if (sip_signaling* old = reusable_signaling(config)) {

@@ -67,11 +67,6 @@ constexpr auto as_endpoint = static_cast<uint32_t>(sip_voip_type::reg_endpoint);
 constexpr auto as_reg_gateway = static_cast<uint32_t>(sip_voip_type::reg_gateway);
 constexpr auto as_enum_gateway = static_cast<uint32_t>(sip_voip_type::enum_gateway);
 
-template <class... Options>
-constexpr uint64_t option_bits(Options... options) {
-    return (static_cast<uint64_t>(options) | ...);
-}
-
 class sip_rig {
 public:
     // Starts the module "SIP0" at 10.0.0.1 with these options.
