@@ -37,8 +37,8 @@ public:
     // Whether every number that begins with the object's own number reaches it, as with a gateway.
     virtual bool is_gateway() const { return false; }
 
-    // Handles a call to the object. None: the PBX treats it as a call to a user. False: it is
-    // refused with the cause, unless the leg has got a peer.
+    // Handles a call to the object. Returns none if the PBX must treat it as a call to a user, and
+    // false to refuse it with the cause. If the leg has got a new peer, the call isn't refused.
     virtual std::optional<bool> setup(pbx_user& /*caller*/, pbx_connector_api& /*leg*/,
                                       sig_event_setup&, std::vector<event>& /*facilities*/,
                                       cause_ie& /*cause*/) {

@@ -18,8 +18,8 @@ private:
     const std::unique_ptr<httpclient_session> session_;
 };
 
-// Replaces the HTTP client module. Scripts can start real sessions with it, but the sessions that
-// the code under test asks for are scripted serials:
+// Replaces the HTTP client module. The script plays the sessions that the firmware asks for, and can
+// also start real sessions of its own:
 //     test_httpclient_provider NAME [TCP [TLS [DNS]]]
 class test_httpclient_provider final : public module_double<httpclient_provider> {
 public:

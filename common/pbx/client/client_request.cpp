@@ -52,7 +52,8 @@ std::string client_arguments::signed_words(const pbx_client_request& request) co
 
 using method_table = std::multimap<std::string_view, const pbx_client_method*>;
 
-static method_table& client_methods() { // methods of the same name keep the order of their file
+// Methods of the same name are tried in the order in which their file defines them.
+static method_table& client_methods() {
     static method_table methods;
     return methods;
 }

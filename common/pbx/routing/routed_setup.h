@@ -31,8 +31,8 @@ struct routed_setup {
     }
     // Records a diversion by a user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
     void add_diversion(const sig_party& by, const std::string& name, uint16_t reason);
-    // Until now, the numbers of the caller and of others are as the caller dials them. Replaces
-    // them by those that the viewer dials, and leaves out others who withhold their number.
+    // Converts the numbers of the caller and of others from what the caller dials to what the
+    // viewer dials. Leaves out others who withhold their number.
     void show_to(const pbx_user* viewer, const pbx_connector_api& caller);
 
     // True for a call between people, false for one that only carries a message or a subscription.

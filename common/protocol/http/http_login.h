@@ -64,7 +64,8 @@ private:
     bool started_ = false;
     bool stale_ = false; // the client must use a new nonce
     std::optional<source> awaited_;
-    unsigned late_results_[2] = {}; // results still to come for ended requests, by source
+    // How many results each source still owes to requests that have ended.
+    unsigned late_results_[2] = {};
     std::string claimed_user_;
     std::string user_;
 };

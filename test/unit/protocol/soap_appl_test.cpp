@@ -172,7 +172,7 @@ TEST_F(soap_over_http, connections_outlive_sessions) {
 TEST_F(soap_over_http, a_new_client_never_inherits_a_connection) {
     std::optional<soap_client> carl(std::in_place, module);
     carl->call("Initialize");
-    // The new client gets the memory of the previous one.
+    // The new client has the same address in memory as the previous one.
     carl.emplace(module, module_event_login{.user = "dora"});
     EXPECT_EQ(status(), "<cmd><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/>"

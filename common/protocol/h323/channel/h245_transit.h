@@ -17,8 +17,8 @@ public:
     void collect() { collecting_ = true; }
     void flush();
 
-    // Until the call has delivered its event, the other leg has no media mode, and would drop the
-    // messages.
+    // Set this while the other leg waits for the call's event. Until it gets that event, it has no
+    // media mode, and would drop the messages.
     void set_other_leg_unaware(bool unaware) { other_leg_unaware_ = unaware; }
     // Sends the peer's stored capability set to the other leg before other messages: a paused peer
     // sends its capabilities only after receiving a set.

@@ -20,7 +20,7 @@ struct ip_route {
     ip4_addr net() const { return destination & mask; }
 };
 
-// An index of the MIB's route table.
+// Marks a destination as a row of the MIB's route table. Has no data: scripts count these objects.
 struct ip_route_lex {
     MEM_CLASS(ip_route_lex, "ip_route_lex")
 };

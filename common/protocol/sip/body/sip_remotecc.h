@@ -45,8 +45,8 @@ struct remotecc_softkey {
     uint32_t application_id = 0;
 };
 
-// A remote-control request. If we send it, the object only holds the dialogs that the request
-// refers to.
+// A remote-control request. decode() reads one that we have received. For one that we send, set the
+// dialogs, and give the rest to encode_softkeyevent().
 class cisco_remotecc_request {
 public:
     void decode(str::view body); // leaves the kind at `none` if the request is unknown

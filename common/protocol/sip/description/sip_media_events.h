@@ -23,8 +23,8 @@ call_media* sip_media_of(event& e); // returns null for an event whose media SIP
 private_event_media sip_read_media(event& e);
 void sip_replace_media(event& e, private_event_media by);
 
-// The media of an event for the call layer. The call adds the peer's answer, if the call layer
-// still waits for it.
+// Returns media without a description, for an event to the call layer. If the call layer still
+// waits for the peer's answer, the call adds that answer.
 call_media sip_selected_media();
 
 } // namespace tarv_os

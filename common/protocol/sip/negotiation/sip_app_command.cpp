@@ -149,7 +149,8 @@ bool sip_app_command::relay_keeps_codec() const {
            coders_match(channels_first_coder(new_.record), channel_.coders.audio().coder);
 }
 
-// A retrieval then waits for the next offer, because the media from before the hold have ended.
+// If the call layer has retrieved the call, its next offer ends the hold. That offer now has no
+// time limit, because the media from before the hold have ended.
 void sip_app_command::close_media() {
     if (call_.hold.retrieves_with_offer() && !call_.invites.any_open())
         call_.answer_deadline.stop();

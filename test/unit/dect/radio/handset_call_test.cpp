@@ -111,8 +111,8 @@ public:
                             &handset_disorder::press, &handset_disorder::wait}))();
     }
 
-    // Hangs up at the handset. Then all calls must end, although the masters only report the
-    // results of transfers.
+    // Hangs up at the handset. Then all calls must end, although the masters release none: they
+    // only report the results of transfers.
     void wind_up() {
         for (int rounds = 0; rounds < 10; ++rounds) {
             for (const fake_call_ptr& call : rig_.air.open_calls())

@@ -290,7 +290,7 @@ TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_
     first->answer();
     EXPECT_TRUE(transferred[0]->reconnected_with(*first));
     rig.wait(2);
-    rig.bob.call()->hang_up(cause_user_busy); // takes only one call at a time
+    rig.bob.call()->hang_up(cause_user_busy); // the phone takes only one call at a time
     EXPECT_FALSE(transferred[1]->is_over());
     rig.wait(2);
     rig.bob.call()->hang_up(cause_call_rejected);

@@ -14,7 +14,8 @@ public:
     ~memory_socket() override;
 
     bool listens() const { return listening_; }
-    // Returns true while the real TCP would assert if the user returned this socket.
+    // Returns true while the user must not return this socket: the real TCP would fail an
+    // assertion.
     bool is_in_use() const { return !down_ && (connecting_ || other_end_); }
     bool takes(const memory_datagram& datagram) const;
     void receive(const memory_datagram& datagram);

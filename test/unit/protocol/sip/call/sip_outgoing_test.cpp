@@ -527,7 +527,7 @@ TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     EXPECT_EQ(app.received_until_release(), "SIG_CALL_PROC SIG_REL");
 }
 
-// Otherwise the peer would get a 200 for a call that it has never answered.
+// A 200 would connect a call that the peer has never answered.
 TEST(sip_outgoing, a_call_that_waits_for_digits_refuses_an_invite_of_the_peer) {
     outgoing_rig rig;
     app_call& app = rig.call_out("");

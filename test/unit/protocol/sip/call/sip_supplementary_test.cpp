@@ -955,7 +955,7 @@ TEST(sip_facility, a_peer_that_offers_before_its_new_party_can_hold_again) {
     EXPECT_EQ(rig.sent(), "200");
 }
 
-// After "sendrecv", a held peer with ICE would check the closed ports, and then end the call.
+// An offer of "sendrecv" would make a held peer with ICE check closed ports, and then end the call.
 TEST(sip_facility, with_ice_an_offer_that_a_held_peer_has_requested_keeps_the_hold) {
     for (const bool with_ice : {false, true}) {
         SCOPED_TRACE(with_ice);
