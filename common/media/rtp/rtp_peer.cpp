@@ -51,6 +51,8 @@ bool rtp_peer::accept_fax(const media_port& source) {
 bool rtp_peer::accept(const source_id& source, verdict judged, proof shown) {
     if (judged == verdict::rejected || judged == verdict::accepted)
         return judged == verdict::accepted;
+    // The first packet of a new source passes. The next two are dropped, and the fourth makes the
+    // source the peer.
     if (judged == verdict::peer_after_some_packets) {
         if (source != candidate_) {
             candidate_ = source;

@@ -70,7 +70,7 @@ private:
     bool seen_at_signalled_address_ = false;  // the peer has sent from the signalled address
     bool symmetric_ = false;                  // the peer has sent from the signalled port, too
     source_id candidate_; // replaces the current source if it sends some more packets
-    uint8_t count_ = 0;   // packets from candidate_ since the last packet of the peer
+    uint8_t count_ = 0;   // packets from candidate_ since the last one of the peer, plus 1
     std::optional<uint32_t> silent_since_; // time stamp since which only other sources send RTP
     // Time stamp since which the peer sends neither RTP nor RTCP.
     std::optional<uint32_t> no_report_since_;

@@ -127,7 +127,7 @@ ldap_mods user_record::write(const user_record* before) const {
     put("node", {node}, old.node.empty());
     put("hide", {hide ? "true" : ""}, !old.hide);
     user_record marked = *this;
-    marked.no_dev |= before && all_devices().empty();
+    marked.no_dev |= before && all_devices().empty(); // read() says what the mark means
     put("pbx", pbx_values_of(marked), false);
     put("phys", phys, old.phys.empty());
     put("rep", rep, old.rep.empty());

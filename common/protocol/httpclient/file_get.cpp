@@ -89,7 +89,7 @@ void file_get::on_read(file_event_read_result& e) {
     state_ = state::ready;
     close_pending_ |= e.eof;
     if (e.data) {
-        e.data.set_sort_key(e.eof);
+        e.data.set_sort_key(e.eof); // tells the user of the last piece
         recv_data(std::move(e.data));
     } else {
         recv_next(); // the user received nothing, and so won't ask for more

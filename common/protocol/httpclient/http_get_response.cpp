@@ -110,7 +110,7 @@ void http_get::handle_header(const http_response_head& head) {
         status(response_.status, at_most_int(response_.missing), response_.header_complete);
     post_receive();
 
-    if (closed_)
+    if (closed_) // the user may close the request in status()
         return;
     const bool awaits_body = response_.missing || response_.chunked || response_.until_close;
     if (is_repeating() && head.closes) {

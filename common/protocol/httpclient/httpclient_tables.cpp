@@ -33,7 +33,9 @@ httpclient_tables::httpclient_tables(const char* module) {
     }
 }
 
-// The password for "http://a.example" must not be sent to "a.example.b.example".
+// Compares the beginning of the wanted URL. If the account's URL ends within its host, the host
+// must end there, too: the password for "http://a.example" must not be sent to
+// "a.example.b.example".
 bool httpclient_tables::account::is_for(std::string_view wanted) const {
     const auto rest = str::after_prefix(wanted, url);
     if (!rest || url.empty())

@@ -93,6 +93,8 @@ private:
     // Handles a master's event that doesn't end the call.
     void follow(radio_master_leg& leg, event& e);
     void follow_conn(radio_master_leg& leg, sig_event_conn& conn);
+    // Call this after a leg has left. If the handset's user has no call left, the other legs are
+    // released or offered to the handset. After the last leg, the radio call ends.
     void end_check();
 
     const std::unique_ptr<radio_call_parts> parts_;

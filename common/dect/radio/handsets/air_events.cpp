@@ -87,14 +87,15 @@ void air_events::on_location_complete(sig_event_dect_location_complete& e) {
     dectlocalendpoint* const handset = parts_.users.find_reference(e.ref);
     if (!handset)
         return;
+    // A handset with a display that has never reported its character coding has the default one.
     const displaying_handset known = handset->display();
-    const bool shows_bytes = known.char_coding == dect_unknown && known.lines;
-    handset->update_features(
-        {.language = e.language,
-         .char_coding = e.char_coding == dect_unknown && shows_bytes ? uint8_t{0} : e.char_coding,
-         .product_id = text::unless_empty(e.product_id),
-         .sw_version = text::unless_empty(e.sw_version),
-         .oem = text::unless_empty(e.oem)});
+    const bool has_default_coding =
+        e.char_coding == dect_unknown && known.char_coding == dect_unknown && known.lines;
+    handset->update_features({.language = e.language,
+                              .char_coding = has_default_coding ? uint8_t{0} : e.char_coding,
+                              .product_id = text::unless_empty(e.product_id),
+                              .sw_version = text::unless_empty(e.sw_version),
+                              .oem = text::unless_empty(e.oem)});
     parts_.air.send_location(location_step::complete, *handset);
 }
 

@@ -73,7 +73,8 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
     return complete_message({});
 }
 
-// Adds the values that every message after the SETUP has besides fast start elements.
+// Adds the values that every message after the SETUP has besides fast start elements. Also starts
+// H.245, unless it must still wait for the end of fast start.
 h323_media_message h323_channel::complete_message(h323_media_message message) {
     const h323_media_settings settings = call_.media_settings();
     const h323_peer_media* peer = call_.peer_media();

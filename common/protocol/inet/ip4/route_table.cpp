@@ -7,7 +7,7 @@ namespace tarv_os {
 // ---- Changes
 
 void route_table::add(ip_route route) {
-    if (!route.destination && route.mask)
+    if (!route.destination && route.mask) // a default route has no mask
         return;
     if (auto& index = destinations_[route.destination]; !index)
         index = std::make_unique<ip_route_lex>();

@@ -156,6 +156,7 @@ static bool negotiates_media(sip_reinvite_reason reason) {
 static void read_final_media(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
     sip_client& client = *call.client();
     const char* sdp = sip_sdp_of(ok);
+    // After a refresh, the answer to an earlier hold still counts.
     if (reason != sip_reinvite_reason::refresh && reason != sip_reinvite_reason::obsolete)
         call.sdp.set_answer_to_hold(negotiates_media(reason) ? nullptr : sdp);
     if (reason == sip_reinvite_reason::refresh && sdp && call.sdp.moves_media(sdp))
