@@ -14,7 +14,7 @@ public:
         if (script_element cmd = step.child("cmd")) {
             const char* line = cmd.attribute("cmdline");
             if (!modman::cmd_cmdline(line))
-                remark(lib_string("nobody has obeyed: %s", str::view(line)));
+                remark(lib_string("not obeyed, or needs a restart: %s", str::view(line)));
         }
         serial_queue_run();
     }
