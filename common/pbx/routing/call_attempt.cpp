@@ -265,6 +265,9 @@ bool call_attempt::add_digits(sig_event_info& info) {
         return false;
     }
     info.keypad = {}; // the number filter hasn't checked these digits
+    for (pbx_connector_api* called : caller().links().called_legs())
+        if (called->user() && called->user()->kind() == user_kind::gateway)
+            called->parties().own.number.append(info.cdpn.if_digits());
     return true;
 }
 

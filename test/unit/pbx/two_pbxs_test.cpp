@@ -385,6 +385,21 @@ TEST(two_pbxs, a_number_from_a_line_in_a_node_leads_back_from_the_other) {
     EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "790711777");
 }
 
+TEST(two_pbxs, a_number_dialled_digit_by_digit_at_the_others_line_stays_with_its_party) {
+    two_boxes rig{southern_pbx, ben_in_south,
+                  "<user cn='Line' h323='line' e164='0' node='root' loc='north' type='gw'/>"};
+    copying_slave slave(rig);
+    const pbx_phone line = rig.master.register_phone("line"), ben = slave.register_phone("ben");
+    sig_event_setup setup = pbx_phone::setup_to("0");
+    setup.sending_complete = false;
+    const fake_call_ptr out = ben.dial(std::move(setup)), at_line = line.call();
+    ASSERT_TRUE(at_line);
+    at_line->send(sig_event_setup_ack{});
+    out->send(sig_event_info{.cdpn = party_number::from_text("40777")});
+    at_line->answer();
+    EXPECT_EQ(slave.user("Ben").calls().legs().back()->parties().remote.number.digits(), "040777");
+}
+
 TEST(two_pbxs, a_caller_is_told_who_has_picked_up_at_the_other) {
     four_phones rig;
     constexpr const char* in_team = "<grp name='team' mode='active'/>";

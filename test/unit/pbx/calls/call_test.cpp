@@ -311,6 +311,26 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
     EXPECT_FALSE(str::contains(line.call()->received(), "SIG_INFO"));
 }
 
+// Many outside lines don't tell who has answered.
+TEST(pbx_call, a_number_dialled_digit_by_digit_stays_with_its_party) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    const fake_call_ptr out = dial_slowly(rig.anna, "", "040777");
+    line.call()->answer();
+    EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "040777");
+    out->transfer_to("30");
+    EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "040777");
+}
+
+TEST(pbx_call, digits_for_a_line_are_no_part_of_the_number_of_a_colleague_who_answers) {
+    office rig;
+    rig.add_gateway();
+    rig.put_user("line", "0", {"<user type='gw'/>", "<fork e164='30'/>"});
+    const fake_call_ptr out = dial_slowly(rig.anna, "0", "40777");
+    rig.carol.call()->answer();
+    EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "30");
+}
+
 TEST(pbx_call, a_line_gets_no_name_that_could_be_a_barred_number) {
     office rig;
     rig.define_filter();
