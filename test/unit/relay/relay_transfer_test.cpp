@@ -23,6 +23,35 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     EXPECT_TRUE(transferred->closed());
 }
 
+// A branch dials 8 before the numbers of the head office.
+TEST(relay_transfer, a_branch_sees_the_new_party_with_the_number_that_it_must_dial) {
+    for (const bool asks_first : {false, true}) {
+        relay_rig rig({"gateway GW1 - /addr 192.0.2.1",
+                       "gateway GW2 - /addr 192.0.2.2 /cdpn-in 8-> /cgpn-out ->8",
+                       "route RT0 /from GW1 GW2 /to GW1 7->7"});
+        const fake_call_ptr caller = rig.dial("GW2", "871"), user = rig.line("GW1").take_call();
+        user->answer();
+        if (asks_first) {
+            const fake_call_ptr consultation = rig.dial("GW1", "72");
+            rig.line("GW1").take_call()->answer();
+            user->transfer_to(*consultation);
+        } else {
+            user->transfer_to("72");
+            rig.line("GW1").take_call()->answer();
+        }
+        EXPECT_EQ(caller->last<fty_event_ct_complete>().redirection.number.digits(), "872");
+    }
+}
+
+TEST(relay_transfer, a_new_party_keeps_the_type_of_its_number_if_no_map_applies) {
+    services_rig rig;
+    const auto [caller, user] = rig.connect("GW1", "GW2", "20");
+    user->transfer_to("+30");
+    rig.line("GW3").take_call()->answer();
+    EXPECT_EQ(caller->last<fty_event_ct_complete>().redirection.number,
+              party_number::from_text("+30"));
+}
+
 TEST(relay_transfer, a_party_that_answers_with_a_withheld_number_stays_unnamed) {
     services_rig rig;
     const fake_call_ptr first = rig.dial("GW1", "20"), secret = rig.line("GW2").take_call();
