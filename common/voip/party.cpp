@@ -76,6 +76,11 @@ party_number party_number::of_unknown_type() const {
     return party_number(octets);
 }
 
+party_number party_number::with_plus_as_type() const {
+    const bool has_plus = digits().starts_with('+') && digit_count() > 1;
+    return has_plus ? party_number(international_e164, digits().substr(1)) : *this;
+}
+
 party_number party_number::in_private_plan() const {
     party_number changed(type() | private_plan, digits());
     if (is_restricted())

@@ -50,6 +50,8 @@ public:
     party_number if_digits() const;       // itself, or none if it has no digits
     party_number of_unknown_type() const; // the same number without its type
     party_number in_private_plan() const;
+    // Some phones send the "+" as a digit. Without further digits it stays one.
+    party_number with_plus_as_type() const;
 
     // Changes that would exceed 255 octets are ignored.
     void append(std::string_view digits);

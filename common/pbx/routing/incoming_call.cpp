@@ -92,6 +92,7 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
 
     routed_setup routed{.facilities = leg->accept(listener, setup)};
     routed.setup = std::move(setup);
+    routed.setup.cdpn = routed.setup.cdpn.with_plus_as_type();
     describe_leg(*leg, *caller, routed);
     leg->setup().facilities = std::move(routed.facilities);
     leg->owner().add_call({.setup = &routed.setup, .facilities = &leg->setup().facilities});

@@ -131,6 +131,34 @@ TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
     EXPECT_EQ(rig.bob.dial("0123")->cause(), cause_no_circuit);
 }
 
+// DECT handsets call back like this over H.323.
+TEST(pbx_trunk, a_plus_among_the_digits_makes_the_number_international) {
+    for (const bool at_once : {true, false}) {
+        trunk_office rig("");
+        const party_number number(party_number::unknown, "+04940777");
+        sig_event_setup setup = pbx_phone::setup_to("");
+        setup.cdpn = at_once ? number : party_number();
+        setup.sending_complete = false;
+        const fake_call_ptr out = rig.anna.dial(std::move(setup));
+        if (!at_once)
+            out->send(sig_event_info{.cdpn = number});
+        const fake_call_ptr at_line = rig.line.call();
+        ASSERT_TRUE(at_line);
+        EXPECT_EQ(at_line->setup().cdpn.type(), party_number::international_type);
+        EXPECT_EQ(at_line->setup().cdpn.digits(), "4940777");
+    }
+
+    // Nothing may be left out of the number: it would then be a colleague's.
+    for (const char* digits : {"+", "+20 1"}) {
+        office rig;
+        sig_event_setup setup = pbx_phone::setup_to("");
+        setup.sending_complete = false;
+        const fake_call_ptr out = rig.anna.dial(std::move(setup));
+        out->send(sig_event_info{.cdpn = party_number(party_number::unknown, digits)});
+        EXPECT_EQ(out->cause(), cause_unallocated_number) << digits;
+    }
+}
+
 // A SIP provider writes its numbers with a "+", and needs it when somebody calls back. But a number
 // filter checks only the digits: with a "+", users could call abroad although 000 is barred.
 TEST(pbx_trunk, an_international_number_stays_international_unless_a_filter_applies) {
