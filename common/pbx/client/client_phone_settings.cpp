@@ -26,30 +26,32 @@ void client_phone_settings::reload() {
     config_.merge_elements(user_.record().phone);
 }
 
-static bool is_international(std::string_view shown) {
-    return shown.size() > 1 && shown[0] == 'I' && str::is_digit(shown[1]);
+static bool has_type(std::string_view shown, char type) {
+    return shown.size() > 1 && shown[0] == type && str::is_digit(shown[1]);
 }
 
 std::string client_phone_settings::as_dialled(std::string_view shown) const {
-    if (!is_international(shown) || dialling_.cc.empty())
+    const bool is_national = has_type(shown, 'N');
+    if (!(is_national || has_type(shown, 'I')) || dialling_.cc.empty())
         return std::string(shown);
-    const auto number = str::after_prefix(shown.substr(1), dialling_.cor);
+    const auto number =
+        str::after_prefix(shown.substr(1), is_national ? dialling_.col : dialling_.cor);
     if (!number) // the call came over a line with another access code
         return std::string(shown);
-    return dialling_.make_dialable("+" + std::string(*number), own_extensions::recognised)
+    const std::string country = is_national ? "+" + dialling_.cc : "+";
+    return dialling_.make_dialable(country + std::string(*number), own_extensions::recognised)
         .value_or(std::string(shown));
 }
 
 sig_party client_phone_settings::party(std::string_view number, std::string_view name) const {
     constexpr size_t max_number = 256, max_name = 128;
     sig_party named;
-    if (is_international(number))
-        named.number = party_number::from_text(as_dialled(number), max_number);
-    else if (!number.empty())
-        named.number =
-            party_number::from_text(dialling_.normalize_and_dial(number, own_extensions::recognised)
-                                        .value_or(std::string(number)),
-                                    max_number);
+    std::string dialled = as_dialled(number);
+    if (!has_type(dialled, 'I'))
+        dialled =
+            dialling_.normalize_and_dial(dialled, own_extensions::recognised).value_or(dialled);
+    if (!dialled.empty())
+        named.number = party_number::from_text(dialled, max_number);
     if (!name.empty())
         named.name = ucs2_text::from_utf8(name, max_name);
     return named;

@@ -18,8 +18,9 @@ public:
     void reload();
 
     const number_settings& dialling() const { return dialling_; } // rules in force at login
-    // Calls show international numbers as "I04989777", with the access code. Returns them as the
-    // user dials them, if the country code is known, and other numbers unchanged.
+    // Calls show international and national numbers as "I04989777" and "N089777", with the access
+    // code. Returns them as the user dials them, if the country code is known, and other numbers
+    // unchanged.
     std::string as_dialled(std::string_view shown) const;
     // The party meant by a number and name that the user has entered or chosen from a list of
     // calls.
