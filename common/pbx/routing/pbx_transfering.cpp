@@ -16,7 +16,8 @@ namespace {
 // Watches a phone for a second after its transfer has failed. Some phones put a party on hold, ask
 // for its transfer, and hang up without waiting for the result. DECT users may do so, too, but
 // their call lasts until the result. The user then gets the party back, as if the phone had hung up
-// before the failure. Without a hold, or after a retrieval, the hang-up ends the call as usual.
+// before the failure. Without a hold, or after something else that the user does, the hang-up ends
+// the call as usual.
 class refused_transfer final : public pbx_intercept {
 public:
     explicit refused_transfer(pbx_connector_api& transferring)
@@ -28,9 +29,18 @@ private:
     bool intercept_recv(event& e) override {
         if (e.is<sig_event_disc, sig_event_rel>())
             pbx_transfering::return_party(*leg());
-        if (!e.is<sig_event_channels>()) // the phone may still answer a request for its media
+        if (!comes_without_user(e))
             end();
         return true;
+    }
+    // The phone may still describe its media, and a DECT radio retrieves the party automatically. A
+    // user's own retrieval over H.323 looks the same.
+    static bool comes_without_user(const event& e) {
+        const auto* carrier = e.as<sig_event_facility>();
+        return e.is<sig_event_channels>() ||
+               (carrier &&
+                std::ranges::all_of(fty_packets_to_events(carrier->facilities),
+                                    &event::is<fty_event_remote_retrieve, sig_event_media_info>));
     }
     void leg_ended(pbx_connector_api&) override { end(); }
     void end() {

@@ -67,6 +67,24 @@ TEST(dect_services, gets_a_caller_back_if_the_other_phone_declines_after_the_tra
     }
 }
 
+TEST(dect_services, gets_a_caller_back_if_the_user_hangs_up_just_after_a_refused_transfer) {
+    for (const bool over_sip : {false, true}) {
+        dect_office rig(over_sip ? "/prot SIP" : "",
+                        over_sip ? dect_office::stacks::sip : dect_office::stacks::h323);
+        agreeing_party& bob = rig.dial(rig.bob, "10");
+        const fake_call_ptr anna = answer_at(rig, dect_office::annas_handset);
+        rig.press(*anna, "RR99");
+        anna->send(sig_event_info{.keypad = octets("#", 1)});
+        rig.wait(25);
+        anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        rig.wait(200);
+        const fake_call_ptr again = answer_at(rig, dect_office::annas_handset);
+        EXPECT_TRUE(rig.talk(*again, bob)) << over_sip;
+        again->hang_up();
+        rig.is_over(bob);
+    }
+}
+
 // With feature codes, a handset with a call is busy unless its user has enabled call waiting.
 TEST(dect_services, transfers_a_call_by_hanging_up_before_the_other_handset_rings) {
     dect_office rig("", dect_office::stacks::h323, "");
