@@ -247,8 +247,11 @@ void call_attempt::collect_digits() {
 bool call_attempt::add_digits(sig_event_info& info) {
     if (digits_ == digits::complete)
         return false;
-    for (party_number* number : {&caller().parties().remote.number, &routed_.setup.cdpn, &dialled_})
+    for (party_number* number :
+         {&caller().parties().remote.number, &routed_.setup.cdpn, &dialled_}) {
         number->append(info.cdpn.if_digits());
+        *number = number->with_plus_as_type();
+    }
     routed_.setup.sending_complete |= info.sending_complete;
     caller().state().report();
     if (!leg() || !caller().user())

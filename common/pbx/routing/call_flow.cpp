@@ -189,7 +189,6 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
 
 void pass_digits(pbx_connector_api& leg, event& e) {
     sig_event_info& info = *e.as<sig_event_info>();
-    info.cdpn = info.cdpn.with_plus_as_type();
     if (leg.setup().held)
         return continue_held_setup(leg, info);
     call_attempt* attempt = leg.state().was_connected() ? nullptr : call_attempt::of(leg);

@@ -137,7 +137,7 @@ TEST(pbx_trunk, a_plus_among_the_digits_makes_the_number_international) {
         trunk_office rig("");
         const party_number number(party_number::unknown, "+04940777");
         sig_event_setup setup = pbx_phone::setup_to("");
-        setup.cdpn = at_once ? number : party_number();
+        setup.cdpn = at_once ? number : party_number(party_number::unknown, "");
         setup.sending_complete = false;
         const fake_call_ptr out = rig.anna.dial(std::move(setup));
         if (!at_once)
@@ -157,6 +157,14 @@ TEST(pbx_trunk, a_plus_among_the_digits_makes_the_number_international) {
         out->send(sig_event_info{.cdpn = party_number(party_number::unknown, digits)});
         EXPECT_EQ(out->cause(), cause_unallocated_number) << digits;
     }
+
+    // After the access code, the line needs the "+" as it was dialled.
+    trunk_office rig("");
+    sig_event_setup setup = pbx_phone::setup_to("0");
+    setup.sending_complete = false;
+    const fake_call_ptr out = rig.anna.dial(std::move(setup)), at_line = rig.line.call();
+    out->send(sig_event_info{.cdpn = party_number(party_number::unknown, "+4940777")});
+    EXPECT_EQ(at_line->last<sig_event_info>().cdpn.digits(), "+4940777");
 }
 
 // A SIP provider writes its numbers with a "+", and needs it when somebody calls back. But a number
