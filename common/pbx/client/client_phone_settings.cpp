@@ -38,8 +38,9 @@ std::string client_phone_settings::as_dialled(std::string_view shown) const {
         str::after_prefix(shown.substr(1), is_national ? dialling_.col : dialling_.cor);
     if (!number) // the call came over a line with another access code
         return std::string(shown);
-    const std::string country = is_national ? "+" + dialling_.cc : "+";
-    return dialling_.make_dialable(country + std::string(*number), own_extensions::recognised)
+    if (is_national)
+        return dialling_.col + dialling_.ntp + std::string(*number);
+    return dialling_.make_dialable("+" + std::string(*number), own_extensions::recognised)
         .value_or(std::string(shown));
 }
 

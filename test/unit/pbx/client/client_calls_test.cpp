@@ -94,8 +94,10 @@ TEST_F(client_calls, return_an_international_call) {
     add_account("bob", "20", {},
                 {"<phone><loc cc='49' ac='30' ntp='0' itp='00' col='0'/></phone>"});
     pbx_client_app client(*this, "bob");
-    for (const auto& [shown, dialled] :
-         {std::pair{"I04989777", "0089777"}, {"I94989777", "I94989777"}, {"N089777", "0089777"}}) {
+    for (const auto& [shown, dialled] : {std::pair{"I04989777", "0089777"},
+                                         {"I94989777", "I94989777"},
+                                         {"N089777", "0089777"},
+                                         {"N00102030", "000102030"}}) {
         client.ask("call-initiate", {{"hw", "bob"}, {"number", shown}, {"name", ""}});
         const fake_call_ptr to_bob = bob.call();
         to_bob->answer();
