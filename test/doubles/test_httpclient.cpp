@@ -18,7 +18,7 @@ private:
     const std::unique_ptr<httpclient_session> session_;
 };
 
-// Replaces the HTTP client module. The script plays the sessions that the firmware asks for, and can
+// Replaces the HTTP client module. The script plays the sessions that the firmware asks for. It can
 // also start real sessions of its own:
 //     test_httpclient_provider NAME [TCP [TLS [DNS]]]
 class test_httpclient_provider final : public module_double<httpclient_provider> {

@@ -261,8 +261,8 @@ TEST(sip_srtp, in_an_encrypted_call_silence_is_offered_with_srtp) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 9 RTP/SAVP 8 13");
 }
 
-// The other party has offered SRTP and plain RTP, both with the same codec, and DTMF. While a client
-// holds the call, that party closes its media, and the peer offers new ones.
+// Our offer had SRTP and plain RTP, both with the same codec, and DTMF. The peer offers new media
+// while a client holds the call, so the other party has none for the answer.
 TEST(sip_srtp, silence_fits_the_offer_of_a_peer_with_plain_rtp) {
     const std::string dtmf = " 101;a=rtpmap:101 telephone-event/8000";
     const std::string refused = "m=audio 0 RTP/SAVP 8;", plain = "m=audio 6002 RTP/AVP ";
