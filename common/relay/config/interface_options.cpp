@@ -29,7 +29,7 @@ constexpr interface_option flag_option(const char* name, const char* lines,
 }
 
 // An option that sets a bit or, if `Sets` is false, clears a bit that is set by default.
-template <auto Field, uint32_t Bit, bool Sets = true>
+template <auto Field, uint64_t Bit, bool Sets = true>
 constexpr interface_option bit_option(const char* name, const char* lines,
                                       value takes = value::none, const char* key = nullptr) {
     return {name,
@@ -42,9 +42,7 @@ constexpr interface_option bit_option(const char* name, const char* lines,
 
 template <sip_option Option>
 constexpr interface_option stack_option(const char* name, const char* lines) {
-    return {name, lines, value::on,
-            [](settings& s, const char*) { s.options |= option_bits(Option); },
-            [](const settings& s) { return value_if(s.options & option_bits(Option)); }};
+    return bit_option<&settings::options, option_bits(Option)>(name, lines, value::on);
 }
 
 // An option whose value N sets the Nth of these options of the SIP stack.
@@ -133,7 +131,7 @@ void read_protocol(settings& s, const char* word) {
     for (const auto& known : protocols) {
         if (str::equal_nocase(word, known.word)) {
             s.protocol = known.protocol;
-            s.sig_flags = (s.sig_flags & ~(ras_over_h225 | h225_tls)) | known.transport;
+            s.options = (s.options & ~(ras_over_h225 | h225_tls)) | known.transport;
         }
     }
 }
@@ -255,9 +253,9 @@ constexpr interface_option other_table[] = {
                                                                             "g"),
     bit_option<&settings::call_options, call_option::annex_m1>("annex-m1", "g"),
     bit_option<&settings::call_options, call_option::h245_after_conn>("h245-after-conn", "g"),
-    bit_option<&settings::sig_flags, voip_option::send_hlc, false>("suppress-hlc", "g"),
-    bit_option<&settings::sig_flags, voip_option::send_facilities, false>("suppress-fty", "g"),
-    bit_option<&settings::sig_flags, voip_option::send_subaddress, false>(
+    bit_option<&settings::options, voip_option::send_hlc, false>("suppress-hlc", "g"),
+    bit_option<&settings::options, voip_option::send_facilities, false>("suppress-fty", "g"),
+    bit_option<&settings::options, voip_option::send_subaddress, false>(
         "suppress-subaddress", "g", value::none, "suppress-sub"),
 
     coder_option<&settings::coder, coder::g729a>("coder"),

@@ -37,9 +37,9 @@ bool interface_settings::is_wildcard() const {
 }
 
 const char* interface_settings::protocol_word(voip_protocol of_provider) const {
-    if (sig_flags & voip_option::h225_tls)
+    if (options & voip_option::h225_tls)
         return "SH323";
-    return sig_flags & voip_option::ras_over_h225 ? "TH323" : protocol_name(of_provider);
+    return options & voip_option::ras_over_h225 ? "TH323" : protocol_name(of_provider);
 }
 
 } // namespace tarv_os

@@ -67,9 +67,9 @@ struct interface_settings : media_options {
     text gk_id, auth_name, local_domain, proxy, stun_srv, enum_suffix;
     bool has_pwd = false; // the password itself is stored in a variable
     uint32_t reg_ttl = 0;
-    uint32_t sig_flags =
+    // Bits of voip_option and, for SIP, of sip_option.
+    uint64_t options =
         voip_option::send_facilities | voip_option::send_hlc | voip_option::send_subaddress;
-    uint64_t options = 0; // bits of sip_option
     uint32_t call_options = call_option::h245_tunneling | call_option::faststart;
     bool trace = false;
     std::vector<interface_alias> aliases;

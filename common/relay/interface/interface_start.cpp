@@ -131,7 +131,7 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
         .authorization_name = wanted.auth_name,
         .key =
             password ? provider->protect_password(std::string(password->str()).c_str()) : octets(),
-        .options = wanted.sig_flags | wanted.options,
+        .options = wanted.options,
         .user = &gk_,
         .context = interface.slot(),
         .name = name,
