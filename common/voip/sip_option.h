@@ -1,5 +1,5 @@
-// What the call layer can tell the SIP stack in signaling_config::options. Lines of the relay and
-// DECT masters set these options by names of their own.
+// Options for a SIP interface, which the call layer sets in signaling_config::options. The settings
+// of relays and DECT masters have names of their own for them.
 #pragma once
 
 #include "common/voip/voip_options.h"

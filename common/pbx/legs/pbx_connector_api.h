@@ -48,8 +48,8 @@ struct leg_marks {
     bool accepts_key_presses = false;
     // The call comes from a system at which the PBX has registered.
     bool from_outgoing_registration = false;
-    bool announces = false;            // placed with an announcement key; see endpoint_facilities.h
-    bool is_intercom = false;          // placed with a key that asks the other phone to answer
+    // The user has called with an announcement or intercom key; see endpoint_facilities.h.
+    bool announces = false, is_intercom = false;
     bool api_disconnect = false;       // an application wants its disconnect events
     bool no_name = false;              // the name of the leg's party is withheld
     bool calling_number_given = false; // the leg calls with another number than its user's
