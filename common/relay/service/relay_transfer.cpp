@@ -56,9 +56,9 @@ void reset_for_new_party(relay_connector& leg) {
 static void notify_of_new_party(relay_connector& leg, fty_party party) {
     if (leg.other().remote.is_restricted())
         party = {};
+    // If no map matches, map_at() only clears the type, which this notification keeps.
     const party_number mapped = map_at(leg, map_direction::out, number_role::calling, party.number);
-    const bool has_map = mapped != party.number.of_unknown_type(); // otherwise the type stays
-    if (party.number.digit_count() && has_map)
+    if (party.number.digit_count() && mapped != party.number.of_unknown_type())
         party.number = mapped;
     leg.send_facility(fty_event_ct_complete{.redirection = std::move(party)});
 }
