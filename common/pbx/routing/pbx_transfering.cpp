@@ -16,7 +16,7 @@ namespace {
 // Watches a phone for a second after its transfer has failed. Some phones put a party on hold, ask
 // for its transfer, and hang up without waiting for the result. DECT users may do so, too, but
 // their call lasts until the result. The user then gets the party back, as if the phone had hung up
-// before the failure. Without a hold, or after something else that the user does, the hang-up ends
+// before the failure. Without a hold, or if the user does something else first, the hang-up ends
 // the call as usual.
 class refused_transfer final : public pbx_intercept {
 public:
