@@ -132,7 +132,7 @@ TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
 }
 
 // DECT handsets call back like this over H.323.
-TEST(pbx_trunk, a_plus_among_the_digits_makes_the_number_international) {
+TEST(pbx_trunk, a_plus_before_the_digits_makes_the_number_international) {
     for (const bool at_once : {true, false}) {
         trunk_office rig("");
         const party_number number(party_number::unknown, "+04940777");
