@@ -38,10 +38,13 @@ std::string client_phone_settings::as_dialled(std::string_view shown) const {
         str::after_prefix(shown.substr(1), is_national ? dialling_.col : dialling_.cor);
     if (!number) // the call came over a line with another access code
         return std::string(shown);
-    if (is_national)
-        return dialling_.col + dialling_.ntp + std::string(*number);
-    return dialling_.make_dialable("+" + std::string(*number), own_extensions::recognised)
-        .value_or(std::string(shown));
+    const std::string international = (is_national ? dialling_.cc : "") + std::string(*number);
+    if (const auto extension = dialling_.match_pbx("+" + international))
+        return *extension;
+    // make_dialable() would drop a 0 after the country code, but some countries need it.
+    const auto national = str::after_prefix(international, dialling_.cc);
+    return national ? dialling_.col + dialling_.ntp + std::string(*national)
+                    : dialling_.cor + dialling_.itp + international;
 }
 
 sig_party client_phone_settings::party(std::string_view number, std::string_view name) const {

@@ -92,9 +92,11 @@ TEST_F(client_calls, return_an_international_call) {
 
     // Bob's settings describe the line 0. He also has calls over the line 9.
     add_account("bob", "20", {},
-                {"<phone><loc cc='49' ac='30' ntp='0' itp='00' col='0'/></phone>"});
+                {"<phone><loc cc='49' ac='30' ntp='0' itp='00' col='0' pbx='+4930555'/></phone>"});
     pbx_client_app client(*this, "bob");
     for (const auto& [shown, dialled] : {std::pair{"I04989777", "0089777"},
+                                         {"I02250707", "0002250707"},
+                                         {"N03055510", "10"},
                                          {"I94989777", "I94989777"},
                                          {"N089777", "0089777"},
                                          {"N00102030", "000102030"}}) {
