@@ -40,7 +40,10 @@ party_number trunk_numbering::extension_from_line(party_number number) const {
 }
 
 party_number trunk_numbering::extension_to_line(party_number number) const {
-    number.prefix(national_number());
+    const std::string own = national_number();
+    if (!own.empty()) // a caller from another line may have an international number
+        number = number.of_unknown_type();
+    number.prefix(own);
     return number;
 }
 

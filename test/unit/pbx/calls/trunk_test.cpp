@@ -58,6 +58,8 @@ TEST(pbx_trunk, finds_the_extension_in_every_form_of_its_number) {
         EXPECT_EQ(line.extension_from_line({octet3, digits}), party_number(0x81, extension))
             << digits;
     EXPECT_EQ(trunk_numbering().extension_from_line({0xa1, "12"}), party_number(0xa1, "12"));
+    // Another office, reached by 2, forwards a call from abroad to this line.
+    EXPECT_EQ(line.extension_to_line({0x91, "24989777"}), party_number(0x81, "03055524989777"));
     EXPECT_EQ(trunk_numbering{.ntl = "0"}.extension_from_line({0x81, "012"}),
               party_number(0x81, "012"));
 }
