@@ -150,6 +150,7 @@ private:
     route_result ring(pbx_user& user, routed_setup routed, branch on);
     bool ring_endpoints(pbx_user& user, const routed_setup& routed);
     bool place(const pbx_registration& endpoint, const pbx_user& called, routed_setup routed);
+    bool keeps_coming_back(const pbx_user& line, const sig_event_setup& setup, branch on) const;
     bool goes_in_circles(const pbx_user& user, const routed_setup& routed) const;
     bool ring_forks(pbx_user& user, const routed_setup& routed, bool busy, bool phones_ring);
     bool ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay = 0, bool busy = false);

@@ -95,12 +95,15 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, routed
     return reach(*found.object, std::move(routed), on);
 }
 
+static bool calls_party_of(const pbx_connector_api& leg, const sig_event_setup& setup) {
+    const endpoint_addr& called = leg.parties().own;
+    return called.number.digits() == setup.cdpn.digits() && called.h323 == setup.dest_email;
+}
+
 // Colleagues in a group may forward to each other, or to the same mobile.
 bool call_attempt::rings_already(const pbx_user& object, const sig_event_setup& setup) const {
     return std::ranges::any_of(caller().links().called_legs(), [&](const pbx_connector_api* leg) {
-        const endpoint_addr& called = leg->parties().own;
-        return leg->user() == &object && !leg->released() &&
-               called.number.digits() == setup.cdpn.digits() && called.h323 == setup.dest_email &&
+        return leg->user() == &object && !leg->released() && calls_party_of(*leg, setup) &&
                !(placing_ && std::ranges::count(placing_->former_legs, leg));
     });
 }
@@ -112,7 +115,7 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
             pbx_.numbers().as_dialled(routed.setup.cdpn, object.node(), pbx_.numbers().root());
     if (on == branch::fork && rings_already(through ? *through : object, routed.setup))
         return route_result::placed();
-    if (!routed.setup.hops--)
+    if (!routed.setup.hops-- || keeps_coming_back(object, routed.setup, on))
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
@@ -324,34 +327,43 @@ static std::string_view number_of_caller(const pbx_connector_api& leg) {
     return std::ssize(digits) > code_size ? digits : std::string_view();
 }
 
-// Forks of two systems may lead to each other. Then it isn't enough to count hops: each round
-// multiplies the calls. Over H.323 a call keeps its conference identifier. Over SIP only the caller
-// stays the same, behind one more access code in each round. But other callers may have the same
-// number or none.
-bool call_attempt::goes_in_circles(const pbx_user& user, const routed_setup& routed) const {
-    if (!caller().user() || std::ranges::none_of(user.forks().all(), &pbx_fork::is_on))
+// Another system may lead a call back and give it all hops again. It then looks like a new call
+// from the same caller, behind one more access code. But other callers may have the same number or
+// none, and all wait at a hotline, so the limit is as high as for hops. It is low for a fork if the
+// caller already rings elsewhere: each round multiplies such calls.
+bool call_attempt::keeps_coming_back(const pbx_user& line, const sig_event_setup& setup,
+                                     branch on) const {
+    const pbx_user* const from = caller().user();
+    if (!from || from->kind() != user_kind::gateway || line.kind() != user_kind::gateway)
         return false;
-    const call_identifier& conference = caller().ids().conference;
     const std::string_view number = number_of_caller(caller());
-    const int most_rounds = number.empty() ? 8 : 2;
-    int rounds = 0;
-    for (const pbx_connector_api* other : caller().user()->calls().legs()) {
+    const auto may_be_earlier_round = [&](const pbx_connector_api* out) {
+        const pbx_connector_api* const in = out->links().calling_leg(); // null after the answer
+        if (!in || in->user() != from || !calls_party_of(*out, setup))
+            return false;
+        const std::string_view before = number_of_caller(*in);
+        return before.empty() ? number.empty() : number.ends_with(before);
+    };
+    const bool rings_elsewhere = on == branch::fork && !caller().links().called_legs().empty();
+    return std::ranges::count_if(line.calls().legs(), may_be_earlier_round) >=
+           (rings_elsewhere ? 8 : 64);
+}
+
+// Forks of two PBXs may lead to each other. A call that comes back over H.323 has the same
+// conference identifier and fewer hops left. One with as many hops may replace the first call: the
+// caller is diverted to a user whose phone already rings as a fork.
+bool call_attempt::goes_in_circles(const pbx_user& user, const routed_setup& routed) const {
+    const call_identifier& conference = caller().ids().conference;
+    if (!caller().user() || conference == call_identifier{} ||
+        std::ranges::none_of(user.forks().all(), &pbx_fork::is_on))
+        return false;
+    return std::ranges::any_of(caller().user()->calls().legs(), [&](const pbx_connector_api* leg) {
         // A fork may have led the call away over the line on which it comes back.
-        const pbx_connector_api* const forked_from = other->links().calling_leg();
-        const call_attempt* attempt = of(forked_from ? *forked_from : *other);
-        // A call that comes back has fewer hops left. One that doesn't may replace the first call:
-        // the caller is diverted to a user whose phone already rings as a fork.
-        if (!attempt || attempt->called_.user != &user ||
-            attempt->routed_.setup.hops <= routed.setup.hops)
-            continue;
-        if (conference != call_identifier{} && conference == other->ids().conference)
-            return true;
-        if (forked_from)
-            continue;
-        const std::string_view before = number_of_caller(*other);
-        rounds += before.empty() ? number.empty() : number.ends_with(before);
-    }
-    return rounds > most_rounds;
+        const pbx_connector_api* const forked_from = leg->links().calling_leg();
+        const call_attempt* attempt = of(forked_from ? *forked_from : *leg);
+        return attempt && attempt->called_.user == &user && leg->ids().conference == conference &&
+               attempt->routed_.setup.hops > routed.setup.hops;
+    });
 }
 
 // If no phone rings, the first fork starts at once. Its delay is subtracted from the delays of the

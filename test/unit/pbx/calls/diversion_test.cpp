@@ -256,40 +256,46 @@ TEST(pbx_fork, a_phone_deflects_the_call_again_if_the_next_group_rings) {
     }
 }
 
-// The other system is behind a SIP line, over which calls don't say that they were forked.
+// The other system is behind a SIP line, over which calls don't say that they were forked. Some
+// systems give each call all hops again.
 TEST(pbx_fork, forks_that_another_system_leads_back_make_few_calls) {
-    office rig;
-    const pbx_phone line = rig.add_gateway();
-    for (const auto& [name, number] : {std::pair("anna", "10"), {"carol", "30"}})
-        rig.put_user(name, number, {"<fork e164='020'/>", "<fork e164='040'/>"});
-    rig.bob.dial("10");
-    size_t calls = 0;
-    std::vector<fake_call_ptr> returned;
-    for (; calls < 1000; ++calls) {
-        const fake_call_ptr out = line.call();
-        if (!out)
-            break;
-        for (const char* to : {"10", "30"}) {
-            sig_event_setup setup = pbx_phone::setup_to(to);
-            setup.cgpn = out->setup().cgpn;
-            setup.cgpn.prefix("0"); // the other system's access code for the line
-            setup.hops = out->setup().hops - 1;
-            returned.push_back(line.dial(std::move(setup)));
+    for (const bool counts_hops : {true, false}) {
+        office rig;
+        const pbx_phone line = rig.add_gateway();
+        for (const auto& [name, number] : {std::pair("anna", "10"), {"carol", "30"}})
+            rig.put_user(name, number, {"<fork e164='020'/>", "<fork e164='040'/>"});
+        rig.bob.dial("10");
+        size_t calls = 0;
+        std::vector<fake_call_ptr> returned;
+        for (; calls < 1000; ++calls) {
+            const fake_call_ptr out = line.call();
+            if (!out)
+                break;
+            for (const char* to : {"10", "30"}) {
+                sig_event_setup setup = pbx_phone::setup_to(to);
+                setup.cgpn = out->setup().cgpn;
+                setup.cgpn.prefix("0"); // the other system's access code for the line
+                if (counts_hops)
+                    setup.hops = out->setup().hops - 1;
+                returned.push_back(line.dial(std::move(setup)));
+            }
         }
+        EXPECT_LT(calls, 20u) << counts_hops;
     }
-    EXPECT_LT(calls, 100u);
 }
 
-TEST(pbx_fork, callers_without_a_number_all_reach_it) {
-    office rig;
-    const pbx_phone line = rig.add_phone("line", "0", {"<pseudo type='trunk'/>"});
-    rig.put_user("anna", "10", {"<fork e164='30'/>"});
-    for (uint8_t hops = 64; hops > 58; --hops) {
-        sig_event_setup setup = pbx_phone::setup_to("10");
-        setup.cgpn = {};
-        setup.hops = hops;
-        line.dial(std::move(setup));
-        EXPECT_TRUE(rig.carol.call()) << int{hops};
+TEST(pbx_fork, callers_who_look_alike_all_reach_it) {
+    for (const char* number : {"", "0777"}) {
+        office rig;
+        const pbx_phone line = rig.add_phone("line", "0", {"<pseudo type='trunk'/>"});
+        rig.put_user("anna", "10", {"<fork e164='30'/>"});
+        for (uint8_t hops = 64; hops > 24; --hops) {
+            sig_event_setup setup = pbx_phone::setup_to("10");
+            setup.cgpn = party_number::from_text(number);
+            setup.hops = hops;
+            line.dial(std::move(setup));
+            EXPECT_TRUE(rig.carol.call()) << number << ": " << int{hops};
+        }
     }
 }
 

@@ -215,6 +215,32 @@ TEST(pbx_trunk, outside_numbers_that_are_forwarded_to_each_other_run_out_of_hops
     EXPECT_EQ(out->cause(), cause_routing_error);
 }
 
+// Anna and somebody at another system forward to each other, and both are busy. The other system
+// gives each call all hops again, and doesn't say that it was diverted.
+TEST(pbx_trunk, a_call_that_another_system_keeps_sending_back_ends) {
+    for (const char* caller : {"510", ""}) {
+        trunk_office rig("");
+        rig.put_user("anna", "10",
+                     {"<user busy-out='1'/>", "<cd type='cfb'><ep e164='0520'/></cd>"});
+        rig.anna.dial("20");
+        fake_call_ptr last = rig.carol.dial("10");
+        for (int rounds = 0; rounds < 100 && rig.line.call(); ++rounds)
+            last = rig.line.dial("10", caller);
+        EXPECT_EQ(last->cause(), cause_routing_error) << caller;
+    }
+}
+
+TEST(pbx_trunk, callers_who_look_alike_all_reach_a_hotline_at_another_system) {
+    for (const char* caller : {"0777", ""}) {
+        trunk_office rig("");
+        const pbx_phone other = rig.add_gateway("other", "5");
+        for (int waiting = 0; waiting < 40; ++waiting) {
+            rig.line.dial("5500", caller);
+            EXPECT_TRUE(other.call()) << caller << ": " << waiting;
+        }
+    }
+}
+
 // Anna reaches herself through another office, and connects the two ends.
 TEST(pbx_trunk, a_call_without_a_phone_ends) {
     trunk_office rig("");
