@@ -173,7 +173,7 @@ party_number number_plan::without_escape(party_number dialled, const pbx_locatio
 
 // The escape digits of each node lead to the node above it. The way goes up to the first node that
 // has the number's node below it, and then down. If a node has no escape digits, returns the number
-// as dialled from the root, which find() also searches.
+// as dialled from the root or the local location, which find() also searches.
 party_number number_plan::as_dialled(party_number number, const pbx_location& of,
                                      const pbx_location& from) const {
     if (!number.digit_count())
@@ -189,7 +189,10 @@ party_number number_plan::as_dialled(party_number number, const pbx_location& of
             break;
         way_up += at->escape();
     }
-    number.prefix(node_prefix(of));
+    if (!root_)
+        return number;
+    const auto down = way_down(*root_, of);
+    number.prefix(down ? *down : way_down(*local_, of).value_or(""));
     return number;
 }
 

@@ -203,6 +203,16 @@ TEST(pbx_nodes, an_outside_line_sees_a_new_party_like_the_first) {
     EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "711888");
 }
 
+// An imported table puts users into the root, but a node that a form has created may be outside it.
+TEST(pbx_nodes, a_user_of_the_root_can_call_back_a_node_outside_it) {
+    two_nodes rig;
+    rig.put_entry("anna", {{"node", "root"}});
+    rig.emil.dial("10");
+    const party_number seen = rig.anna.call()->setup().cgpn;
+    rig.anna.dial(seen.digits());
+    EXPECT_TRUE(rig.emil.call()) << seen.digits();
+}
+
 // People outside call back through the trunk.
 TEST(pbx_nodes, a_number_seen_outside_leads_back) {
     two_nodes rig;
