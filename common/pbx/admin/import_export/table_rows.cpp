@@ -23,8 +23,8 @@ table_rows::table_rows(pbx_api& pbx, const admin_rights& rights)
                           {"&h323", ""},
                           {"&e164", ""},
                           {"&config", ""},
-                          {"&node", rights.node.empty() ? "root" : rights.node},
-                          {"&pbx", rights.location.empty() ? own_location : rights.location},
+                          {"&node", rights.node.empty() ? "root" : rights.node, true},
+                          {"&pbx", rights.location.empty() ? own_location : rights.location, true},
                           {"pseudo/&type", ""},
                           {"&pwd", ""},
                           {"grp/&name", ""},
@@ -77,8 +77,8 @@ bool table_rows::is_unchanged(const user_record* before, const column& column,
     if (column.name == "pseudo/&type")
         return before->pseudo_type() == value;
     const bool is_given = &value != &column.absent;
-    return !is_given && ((column.name == "&node" && before->node.empty()) ||
-                         (column.name == "&pbx" && before->loc.empty()));
+    return column.keeps_none && !is_given &&
+           (column.name == "&node" ? before->node : before->loc).empty();
 }
 
 void table_rows::name_columns(const std::vector<std::string>& row) {

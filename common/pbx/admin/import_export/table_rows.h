@@ -19,7 +19,8 @@ public:
 private:
     struct column {
         std::string name;
-        std::string absent; // default for an empty field
+        std::string absent;      // default for an empty field
+        bool keeps_none = false; // an existing object without a value doesn't get the default
     };
 
     static bool is_header(std::string_view text);

@@ -255,6 +255,15 @@ TEST_F(object_import_export, an_export_imported_again_changes_nothing) {
     EXPECT_EQ(log_lines(), "");
 }
 
+TEST_F(object_import_export, a_table_moves_all_its_users_to_the_node_and_pbx_in_its_first_row) {
+    put_user("anna", "10");
+    admin.command("upload /format csv");
+    EXPECT_EQ(admin.upload("&cn;&node=north;&pbx=south\nanna\nben"),
+              "<info error=\"Import complete\"/>");
+    for (const char* name : {"anna", "ben"})
+        EXPECT_EQ(user(name).record().node + " " + user(name).record().loc, "north south") << name;
+}
+
 TEST_F(object_import_export, special_characters_survive_export_and_import) {
     const std::string hostile = "a\"'<&>)(cn=*;\\ b";
     std::string row;
