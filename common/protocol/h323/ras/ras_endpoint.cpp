@@ -146,7 +146,8 @@ void ras_endpoint::refresh() {
 }
 
 void ras_endpoint::outgoing_connections_lost() {
-    if (!is_registered() || !registration_.keep_connection)
+    if (!is_registered() || !registration_.keep_connection ||
+        !owner_.settings().keeps_connections())
         return;
     report_down(no_answer, {});
     state_ = state::unregistering;

@@ -126,6 +126,25 @@ TEST_F(h323_registration, an_endpoint_behind_a_nat_is_called_over_its_own_connec
     EXPECT_TRUE(mem_client_count_is("h323_socket", 2)); // the connection outlives its calls
 }
 
+// We close our connection after each call unless the gatekeeper is from the same vendor.
+TEST_F(h323_registration, outlasts_a_call_if_another_vendor_wants_the_connection_kept) {
+    gatekeeper.password = {};
+    loses = [](auto& message, memory_datagram& datagram) {
+        if (const auto* own = std::get_if<ras::registration_confirm>(&message.body)) {
+            ras::registration_confirm others = *own;
+            others.own_data = {};
+            others.maintain_connection = true;
+            datagram.data = ras_encode(message.number, others);
+        }
+        return false;
+    };
+    app_line& phone = a.add_line(anna());
+    phone.dial(voice_to("1"), with_channel::no);
+    office.accept(with_channel::no).send(sig_event_rel{});
+    EXPECT_TRUE(mem_client_count_is("h323_socket", 0));
+    EXPECT_EQ(phone.received(), "RAS_REGISTRATION_UP");
+}
+
 TEST_F(h323_registration, a_call_signs_its_complete_messages) {
     app_line& phone = a.add_line(anna(anna_key));
     packet sent;
