@@ -4,12 +4,14 @@
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/voip/port_identification.h"
 #include "common/voip/voip_options.h"
 
 namespace tarv_os {
 
 user_signaling::user_signaling(pbx_api& pbx, voip_interface& interface, device_record device)
-    : listening_signaling(pbx), interface_(interface), device_(std::move(device)) {}
+    : listening_signaling(pbx), interface_(interface), device_(std::move(device)),
+      connection_opener_(pbx.own_serial(), context()) {}
 
 pbx_registration* user_signaling::registration() const {
     return pbx().registrations().find(reference_);
@@ -61,15 +63,26 @@ void user_signaling::forget_observer() {
         line_observer_.remove(*info);
 }
 
+// If we are behind a NAT, the gatekeeper can only call us through a connection that we have opened.
+// A call without number opens one.
+void user_signaling::open_connection() {
+    if (connection_opener_.create_call(sig(), 0, "PBX-DUMMY"))
+        connection_opener_.send(port_identification());
+}
+
 void user_signaling::on_signaling_event(event& e) {
     if (is_line_) {
         if (pbx_registration* line = registration())
             line_observer_.notify(&pbx_sig_info::recv, *line, e);
         return;
     }
+    if (e.is<sig_event_rel>())
+        return connection_opener_.close();
     if (!is_open() || !e.is<ras_event_registration_up, ras_event_registration_down>())
         return;
     const auto* up = e.as<ras_event_registration_up>();
+    if (up && up->keep_connection)
+        open_connection();
     const pbx_registration* known = registration();
     if (up && known && known->endpoint().addr == up->addr)
         return;

@@ -34,6 +34,7 @@ private:
     pbx_registration* caller(const sig_event_setup&) const override { return registration(); }
     void on_signaling_event(event& e) override;
     pbx_registration& add(registration_origin from, registered_endpoint endpoint);
+    void open_connection();
 
     pbx_user* user_ = nullptr;
     voip_interface& interface_;
@@ -41,6 +42,7 @@ private:
     octets key_;
     bool is_line_ = false;
     context_t reference_ = 0;
+    call_handle connection_opener_;
     observer_list<pbx_sig_info> line_observer_;
     std::function<void()> changed_;
 };

@@ -10,6 +10,7 @@
 #include "common/pbx/users/user_table.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/port_identification.h"
 #include "test/unit/rig/pbx_rig.h"
 
 #include <gtest/gtest.h>
@@ -198,6 +199,21 @@ TEST(pbx_peers, a_slave_registers_its_location_at_its_master) {
     EXPECT_TRUE(reconfigure(slave, ""));
     serial_queue_run();
     EXPECT_TRUE(slave.stack().signalings.empty());
+}
+
+// Otherwise its master can't call it.
+TEST(pbx_peers, a_slave_behind_a_nat_opens_a_connection) {
+    pbx_surroundings world;
+    started_pbx slave("PBX0", "/mode slave /slave 192.0.2.1 /loc north");
+    fake_signaling& to_master = *slave.stack().signalings.at(1);
+    to_master.come_up({.addr = ip_addr::v4(192, 0, 2, 1)});
+    EXPECT_FALSE(to_master.take_call());
+    to_master.come_up({.addr = ip_addr::v4(192, 0, 2, 1), .keep_connection = true});
+    const fake_call_ptr opened = to_master.take_call();
+    ASSERT_TRUE(opened);
+    EXPECT_TRUE(is_port_identification(opened->setup()));
+    opened->hang_up();
+    EXPECT_TRUE(opened->closed());
 }
 
 TEST(pbx_peers, a_standby_serves_only_while_the_active_pbx_is_down) {
