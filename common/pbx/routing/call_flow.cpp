@@ -248,10 +248,20 @@ void pass_disconnect(pbx_connector_api& leg, event& e) {
         leg.release();
 }
 
+// A phone that has received a text message ends the call normally.
+bool has_received_text(const pbx_connector_api& leg, const cause_ie& cause) {
+    return cause.is(cause_normal) &&
+           find_facility<fty_event_tarvelonics_message>(leg.setup().facilities);
+}
+
 void called_leg_ends(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_rel release) {
     leg.links().set_calling_leg(nullptr);
     if (caller.released())
         return;
+    if (has_received_text(leg, release.cause)) {
+        party_found(caller); // otherwise another phone that refuses the text would count
+        return caller.xmit(std::move(release));
+    }
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && attempt->continue_after_failure(leg, release.cause)) {
         // A mobile that rings after a delay needn't wait if no other phone rings.

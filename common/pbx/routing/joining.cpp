@@ -37,8 +37,9 @@ bool never_hangs_up(const pbx_connector_api& party) {
 
 bool is_for_all_phones(const pbx_connector_api& leg) {
     const std::vector<event>& request = leg.setup().facilities;
-    return find_facility<fty_event_mwi_activate>(request) ||
-           find_facility<fty_event_mwi_deactivate>(request);
+    return !leg.marks().has_media && (find_facility<fty_event_mwi_activate>(request) ||
+                                      find_facility<fty_event_mwi_deactivate>(request) ||
+                                      find_facility<fty_event_tarvelonics_message>(request));
 }
 
 void party_found(pbx_connector_api& leg) {

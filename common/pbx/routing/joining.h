@@ -21,8 +21,8 @@ void replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer);
 // the call of an endpoint isn't answered yet, it is answered now.
 void connect_transferred(pbx_connector_api& transferred, pbx_connector_api& target);
 
-// True if the leg's call lights or clears the lamp for waiting messages. All phones of the user
-// must receive it, also after one of them has answered.
+// True if the leg's call brings a text message, or lights or clears the lamp for waiting messages.
+// All phones of the user must receive it, also after one of them has answered.
 bool is_for_all_phones(const pbx_connector_api& leg);
 // Called when a leg has found its party. Stops all other ringing for the leg, and completes its
 // transfer.

@@ -132,3 +132,26 @@ TEST(pbx_feature_requests, report_waiting_messages_to_all_phones) {
     slow->answer();
     EXPECT_TRUE(slow->closed());
 }
+
+TEST(pbx_feature_requests, deliver_a_text_message_that_only_one_phone_accepts) {
+    office rig;
+    const pbx_phone second = rig.register_phone("bob");
+    const fake_call_ptr sender =
+        rig.carol.request("20", fty_event_tarvelonics_message{.data = packet("hi")});
+    const fake_call_ptr desk = rig.bob.call(), refusing = second.call();
+    desk->hang_up();
+    EXPECT_EQ(sender->cause(), cause_normal);
+    EXPECT_EQ(refusing->received(), "SIG_SETUP(FTY_TARVELONICS_MESSAGE FTY_NAME_IDENTIFICATION)");
+    refusing->hang_up(cause_service_not_implemented);
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
+TEST(pbx_feature_requests, do_not_keep_phones_ringing_if_they_come_with_a_call) {
+    office rig;
+    const pbx_phone second = rig.register_phone("bob");
+    rig.carol.dial(pbx_phone::setup_to(
+        "20", facility_list(fty_event_tarvelonics_message{.data = packet("hi")})));
+    const fake_call_ptr desk = rig.bob.call(), other = second.call();
+    desk->answer();
+    EXPECT_TRUE(other->closed());
+}
