@@ -8,6 +8,7 @@
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/dect/master/trunks/trunk_table.h"
+#include "common/voip/fty_event.h"
 
 namespace tarv_os {
 
@@ -91,10 +92,13 @@ void incoming_calls::ring_handset(dectmaster_call& call, dectmaster_ep& endpoint
     });
     if (taken)
         return;
+    const std::vector<event> facilities = call.fty_decode(setup.facilities);
     if (setup.media.channel)
-        master_.pages.start(call, &endpoint, setup, call.fty_decode(setup.facilities));
-    else
-        call.pbx().send(sig_event_rel{});
+        return master_.pages.start(call, &endpoint, setup, facilities);
+    // Only feature codes show text messages. A release without a cause would confirm this one.
+    const bool is_text = std::ranges::any_of(facilities, &event::is<fty_event_tarvelonics_message>);
+    call.pbx().send(
+        sig_event_rel{.cause = is_text ? cause_ie::of(cause_service_not_implemented) : cause_ie()});
 }
 
 } // namespace tarv_os

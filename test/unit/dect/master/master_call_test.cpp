@@ -140,6 +140,14 @@ TEST(master_call, is_refused_when_the_stack_has_no_capacity) {
     EXPECT_FALSE(rig.ringing_at(rig.kitchen));
 }
 
+TEST(master_call, is_refused_if_it_brings_a_text_that_nobody_would_see) {
+    dect_call_rig rig;
+    rig.locate(rig.kitchen);
+    const fake_call_ptr message = rig.pbx_side().offer(
+        {.facilities = {{event_to_packet(fty_event_tarvelonics_message{.data = packet("hi")})}}});
+    EXPECT_EQ(message->cause(), cause_service_not_implemented);
+}
+
 TEST(master_call, ends_without_an_answer) {
     dect_call_rig rig("/response-timeout 5");
     rig.locate(rig.kitchen);
