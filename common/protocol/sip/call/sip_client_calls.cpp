@@ -102,8 +102,11 @@ void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
 
 void sip_client_calls::unbind_all() {
     for (calls* bound : {&incoming_, &outgoing_, &control_})
-        while (sip_call* call = bound->first())
-            unbind(*call);
+        while (sip_call* call = bound->first()) {
+            // Without a cause, a text message that the phone hasn't confirmed would seem delivered.
+            const bool is_text = call->service.is<fty_event_tarvelonics_message>();
+            unbind(*call, {.cause = is_text ? cause_ie::of(cause_subscriber_absent) : cause_ie()});
+        }
 }
 
 void sip_client_calls::end_all() {

@@ -628,6 +628,19 @@ TEST(sip_registrar, a_phone_that_logs_out_or_is_refused_gets_the_end_of_its_call
     }
 }
 
+TEST(sip_registrar, a_phone_that_logs_out_has_not_received_an_unanswered_text_message) {
+    sip_registrar_rig rig;
+    rig.admit(7);
+    app_call& message = rig.new_control_call();
+    message.send(sig_event_setup{
+        .cdpn = party_number::from_text("100"),
+        .facilities = {{event_to_packet(fty_event_tarvelonics_message{.data = packet("hi")})}},
+        .reference = 7});
+    EXPECT_TRUE(rig.sent().ends_with("MESSAGE"));
+    rig.request("REGISTER", {"Expires: 0\r\n"});
+    EXPECT_EQ(message.last<sig_event_rel>().cause.value(), cause_subscriber_absent);
+}
+
 TEST(sip_registrar, a_phone_that_has_restarted_is_asked_for_its_call) {
     sip_registrar_rig rig;
     rig.admit(7);
