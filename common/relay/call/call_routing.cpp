@@ -155,6 +155,11 @@ void give_up_attempt(relay_entity& call) {
     call.attempt = {};
 }
 
+// True if the call is only for a service, and the next line can't carry the request for it.
+bool has_lost_request(const relay_entity& call, const sig_event_setup& setup) {
+    return !call.has_media() && setup.facilities.empty() && !call.request.setup.facilities.empty();
+}
+
 bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup setup) {
     if (dtmffty_ep* features = to.features()) {
         hook_features(*features, call.outgoing).user_event(std::move(setup));
@@ -162,6 +167,8 @@ bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_even
     }
     if (const auto sent = call.relay.completions.send_request(call, to, options, setup))
         return *sent;
+    if (has_lost_request(call, setup)) // without it, a SIP phone would ring
+        return fail_with(call, cause_ie::of(cause_facility_not_implemented), "No-Route");
     if (!make_call(call, to, options, setup))
         return false;
     call.attempt.held_setup = std::move(setup);

@@ -489,6 +489,22 @@ TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_if_its_map_tr
     }
 }
 
+TEST(relay_stacks, a_sip_phone_does_not_ring_for_a_service_that_its_map_does_not_translate) {
+    gateway_rig rig;
+    rig.start({"gateway GW1 - /prot H323 /addr 192.0.2.1",
+               "gateway GW2 - /prot SIP /addr 192.0.2.5", "route RT0 /from GW1 /to GW2 ->"});
+    app_line& pbx = rig.a.add_line(
+        {.addr = gateway_addr, .port = 1720, .options = voip_option::send_facilities});
+    app_line& phone = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    const auto entity = pbx.sig().create_facility_entity(pbx, 0, 0, "FTY", false);
+    app_call& lamp = pbx.dial({.cdpn = party_number::from_text("20"),
+                               .sending_complete = true,
+                               .facilities = {{entity->encode(fty_event_mwi_activate{})}}},
+                              with_channel::no);
+    EXPECT_EQ(phone.listener.received(), "");
+    EXPECT_EQ(lamp.last<sig_event_rel>().cause.value(), cause_facility_not_implemented);
+}
+
 // A transferred caller arrives without an offer. A conference answers without media, and then asks
 // for an offer.
 TEST(relay_stacks, a_transferred_sip_caller_hears_an_h323_conference) {
