@@ -67,11 +67,19 @@ static void pass_release(relay_connector& to, sig_event_rel& rel) {
 }
 
 static bool preempt_another_call(relay_entity& emergency) {
+    const cause_ie& cause = emergency.routing.cause();
+    if (!cause.empty() && !cause_in_failure_set(cause, failure_causes::not_the_number))
+        return false; // the line doesn't take the number
+    const id8& line = emergency.outgoing.at.id;
+    const relay_connector* const last = emergency.preempted;
+    if (cause.is(cause_channel_unavailable) && last && last->has_call() && last->at.id == line)
+        return false; // the line is dead: it hasn't confirmed the last release either
     for (relay_entity* other : emergency.relay.calls.all()) {
         if (other->routing.has(map_flag::preempts))
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming}) {
-            if (leg->at.id == emergency.outgoing.at.id && leg->has_call() && leg->channel()) {
+            if (leg->at.id == line && leg->has_call() && leg->channel()) {
+                emergency.preempted = other->link_to(*leg);
                 leg->send(sig_event_rel{});
                 return true;
             }

@@ -107,6 +107,7 @@ public:
     relay_call_request request;
     destination_search routing;
     relay_attempt attempt;
+    call_link<relay_connector> preempted; // the leg last released for this emergency call
 
     call_diversion diversion;
     call_transfer transfer;

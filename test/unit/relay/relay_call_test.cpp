@@ -286,6 +286,50 @@ TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {
     }
 }
 
+TEST(relay_call, an_emergency_call_stays_on_its_only_line_if_a_release_takes_long) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p 2->2"}));
+    rig.dial("GW1", "2");
+    const fake_call_ptr other = rig.line("GW2").take_call();
+    other->answer();
+    other->slow = true;
+    rig.dial("GW1", "1");
+    for (int seconds = 0; seconds < 2; ++seconds) {
+        rig.line("GW2").take_call()->hang_up(cause_no_circuit);
+        run_for(ticks_per_second);
+    }
+    other->finish_release();
+    EXPECT_TRUE(rig.line("GW2").take_call());
+}
+
+TEST(relay_call, an_emergency_call_leaves_a_line_on_which_a_release_does_not_help) {
+    for (const auto& [cause, released] :
+         {std::pair(cause_unallocated_number, 0), {cause_channel_unavailable, 1}}) {
+        relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p 2->2 "
+                                          "/to GW3 1->1,,,,GW3,p 3->3"}));
+        std::vector<fake_call_ptr> others;
+        for (int i = 0; i < 3; ++i) {
+            rig.dial("GW1", "2");
+            others.push_back(rig.line("GW2").take_call());
+            others.back()->answer();
+            others.back()->slow = true; // the line is dead, and doesn't confirm a release
+        }
+        rig.dial("GW1", "3");
+        const fake_call_ptr at_next_line = rig.line("GW3").take_call();
+        rig.dial("GW1", "1");
+        for (int seconds = 0; seconds < 3; ++seconds) {
+            if (const fake_call_ptr refused = rig.line("GW2").take_call())
+                refused->hang_up(cause);
+            run_for(ticks_per_second);
+        }
+        EXPECT_EQ(std::ranges::count_if(others, [](const auto& each) { return each->is_over(); }),
+                  released);
+        const fake_call_ptr emergency = rig.line("GW3").take_call();
+        ASSERT_TRUE(emergency);
+        emergency->hang_up(cause_no_circuit); // this line is only full
+        EXPECT_TRUE(at_next_line->is_over());
+    }
+}
+
 TEST(relay_call, a_call_survives_the_removal_of_its_interface) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW3 ->"}));
     const fake_call_ptr in = rig.dial("GW1", "5"), out = rig.line("GW3").take_call();
