@@ -270,6 +270,9 @@ void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transacti
     if (!has_moved)
         return;
     client.registration.moved();
+    // The peer may have moved from the office to a network behind a NAT.
+    const ip_addr sent_by = str::to_ip(SIP_Via(reinvite).host).address;
+    client.behind_nat |= !ip_addr_is_any(sent_by) && sent_by != source;
     // The old connection leads to the peer's former address.
     if (client.get_connection())
         client.keep_connection(came_by.connection());
