@@ -77,7 +77,7 @@ uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& see
 
         const sip_target_uri received = sip_parse_target_uri(binding.get_param("received"));
         if (str::contains(str::to_lower(str::copy(binding.address, longest_uri)), own) ||
-            (nat_detected_ && sip_socket_addr{received.addr, received.port} == seen_as))
+            (seen_as.port && sip_socket_addr{received.addr, received.port} == seen_as))
             return binding.get_expires(0);
     }
     return 0;
@@ -93,7 +93,13 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
         close_connection();
     connection_ = tac.connection();
     const SIP_Via via(ok);
-    nat_detected_ = via.rport && via.rport != identity_.local.port;
+    // Behind a router, the server sees another address than ours, and sometimes another port,
+    // unless we use those that STUN has found. A server in this device may see a loopback address.
+    const bool has_other_address = !ip_addr_is_any(via.received) &&
+                                   !ip_addr_is_loopback(via.received) &&
+                                   via.received != identity_.local.addr;
+    nat_detected_ =
+        config_.behind_nat || has_other_address || (via.rport && via.rport != identity_.local.port);
     const bool same_vendor = str::contains(ok.header(sip_header::server), "tarvelonics");
 
     const packet confirmed_aliases = SIP_Private_Alias::get_alias_list(ok);

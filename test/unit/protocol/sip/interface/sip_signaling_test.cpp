@@ -472,25 +472,42 @@ TEST(sip_signaling, registers_outside_with_the_address_found_by_stun) {
                          {.port = 40001});
         rig.start();
         EXPECT_TRUE(rig.last("REGISTER").header("Contact").starts_with(contact));
+        rig.grant(120, "", server);
+        rig.pass(40 * ticks_per_second);
+        std::ignore = rig.sent();
+        EXPECT_EQ(std::ranges::count(rig.messages, "\r\n\r\n", &sip_sent::data), server == outside);
     }
 }
 
 TEST(sip_signaling, keeps_a_nat_binding_reported_by_the_server_open) {
-    sip_registrant rig("/nat-keepalive-interval 20");
+    for (const std::string port : {"7", "40001"}) { // most routers keep the port
+        SCOPED_TRACE(port);
+        sip_registrant rig("/nat-keepalive-interval 20");
+        rig.start();
+        sip_sent request = rig.last("REGISTER");
+        request.data.replace(request.data.find(";rport"), 6,
+                             ";rport=" + port + ";received=203.0.113.5");
+        rig.receive(rig.peer.response(request, 200,
+                                      {"Contact: <sip:x@y>;received=\"sip:203.0.113.5:" + port +
+                                       "\";expires=82\r\n"}),
+                    40001);
+        for (const unsigned pause : {20, 20}) {
+            EXPECT_EQ(rig.wait_for_message(), pause);
+            EXPECT_EQ(rig.messages.back().data, "\r\n\r\n");
+        }
+        EXPECT_EQ(rig.wait_for_message(), 10u);
+        rig.grant(120);
+        EXPECT_EQ(rig.wait_for_message(), 88u);
+    }
+}
+
+TEST(sip_signaling, a_server_in_this_device_needs_no_keepalives) {
+    sip_registrant rig;
     rig.start();
     sip_sent request = rig.last("REGISTER");
-    request.data.replace(request.data.find(";rport"), 6, ";rport=7;received=203.0.113.5");
-    rig.receive(
-        rig.peer.response(request, 200,
-                          {"Contact: <sip:x@y>;received=\"sip:203.0.113.5:7\";expires=82\r\n"}),
-        40001);
-    for (const unsigned pause : {20, 20}) {
-        EXPECT_EQ(rig.wait_for_message(), pause);
-        EXPECT_EQ(rig.messages.back().data, "\r\n\r\n");
-    }
-    EXPECT_EQ(rig.wait_for_message(), 10u);
-    rig.grant(120);
-    EXPECT_EQ(rig.wait_for_message(), 88u);
+    request.data.replace(request.data.find(";rport"), 6, ";rport=40001;received=127.0.0.1");
+    rig.receive(rig.peer.response(request, 200, {"Contact: <sip:x@y>\r\nExpires: 82\r\n"}), 40001);
+    EXPECT_EQ(rig.wait_for_message(), 50u);
 }
 
 TEST(sip_signaling, options_requests_show_which_proxy_is_reachable) {
