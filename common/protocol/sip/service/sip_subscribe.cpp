@@ -35,6 +35,9 @@ public:
             tas_.xmit_response(200);
             if (known)
                 client_.subscriptions.remove(*known);
+        } else if (known && served->id != sip_event_package::kpml && has_moved()) {
+            tas_.xmit_reject(481); // the phone will subscribe again, and be notified where it is
+            client_.subscriptions.remove(*known);
         } else if (known) {
             known->refresh(tas_);
         } else if (!has_room()) {
@@ -50,6 +53,14 @@ private:
         uint32_t default_interval;
         void (subscribe_handler::*open)();
     };
+
+    // True if the phone has registered from another address since it subscribed.
+    bool has_moved() const {
+        const sip_client* const now = client_.port().endpoints.find_by_contact(
+            sip_get_uri_with_params(SIP_Contact(request_).address), tas_.source_addr(),
+            SIP_URI(client_.aor).user);
+        return now && now != &client_ && now->registered();
+    }
 
     // An interface that registers accepts subscriptions from any sender. Each subscription needs
     // two calls here, and more at the server. So unauthenticated senders can only use a tenth of

@@ -849,6 +849,29 @@ TEST(sip_registrar, a_phone_that_moves_behind_a_nat_keeps_its_call) {
     }
 }
 
+TEST(sip_registrar, a_phone_that_has_moved_subscribes_again_and_is_notified_at_its_new_address) {
+    sip_registrar_rig rig;
+    rig.admit(7);
+    sip_peer watching = rig.peer;
+    watching.call_id = "watching";
+    rig.receive(watching.request("SUBSCRIBE", {"Event: reg\r\n"}));
+    watching.other = rig.last("NOTIFY").header("From");
+    rig.respond("NOTIFY", 200);
+    rig.pass(60 * ticks_per_second);
+    rig.peer = phone_of("100", ip_addr::v4(10, 0, 0, 10));
+    rig.admit(8);
+    watching.addr = rig.peer.addr;
+    watching.contact = rig.peer.contact;
+    rig.receive(watching.request("SUBSCRIBE", {"Event: reg\r\n"}));
+    EXPECT_EQ(rig.sent(), "481");
+    rig.request("SUBSCRIBE", {"Event: reg\r\n"});
+    EXPECT_EQ(rig.last("NOTIFY").to, rig.peer.addr);
+    rig.respond("NOTIFY", 200);
+    std::ignore = rig.sent();
+    rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
+    EXPECT_EQ(rig.sent(), "");
+}
+
 // The phone learns its public address from our responses. Over a new connection, some phones name
 // their private address first.
 TEST(sip_registrar, a_phone_whose_nat_changes_its_port_keeps_its_call_and_registration) {
