@@ -29,9 +29,9 @@ static std::string caseless_key(std::string_view text) {
     return key;
 }
 
-static std::string contact_key(std::string_view contact, std::string_view user = {}) {
+static std::string contact_key(std::string_view uri, std::string_view user = {}) {
     constexpr size_t limit = 255;
-    std::string key = caseless_key(sip_get_uri(contact, limit));
+    std::string key = caseless_key(uri.substr(0, limit));
     if (!key.empty() && !user.empty())
         key += '\n' + caseless_key(user);
     return key;
@@ -80,10 +80,11 @@ void sip_endpoints::update_indexes(sip_client& client) {
     const auto file = [&](text_index<sip_client>& index, std::string key) {
         client.index_entries_.emplace_front().file(index, std::move(key), client.rank, client);
     };
-    for (const text* uri : {&client.registration.contact(), &client.registration.gruu()})
-        if (!uri->empty()) {
-            file(by_contact_, contact_key(*uri));
-            file(by_contact_, contact_key(*uri, SIP_URI(client.aor).user));
+    const text &contact = client.registration.contact(), &gruu = client.registration.gruu();
+    for (const std::string_view uri : {sip_get_uri(contact), sip_get_uri(gruu), gruu.view()})
+        if (!uri.empty()) {
+            file(by_contact_, contact_key(uri));
+            file(by_contact_, contact_key(uri, SIP_URI(client.aor).user));
         }
     if (client.registered()) {
         file(by_handle_, std::to_string(client.registration.handle()));
@@ -136,13 +137,16 @@ sip_client* sip_endpoints::find_registered(context_t handle, const sip_signaling
 
 sip_client* sip_endpoints::find_by_contact(std::string_view contact, const ip_addr& source,
                                            std::string_view user) const {
-    const std::string key = contact_key(contact, user);
-    if (key.empty())
-        return nullptr;
-    for (sip_client& client : by_contact_.find(key))
-        if (client.registration.source().addr == source)
-            return &client;
-    return by_contact_.first(key);
+    // The GRUUs of a user's phones differ only in their parameters.
+    for (const std::string_view uri : {contact, sip_get_uri(contact)}) {
+        const std::string key = contact_key(uri, user);
+        for (sip_client& client : by_contact_.find(key))
+            if (client.registration.source().addr == source)
+                return &client;
+        if (sip_client* elsewhere = by_contact_.first(key))
+            return elsewhere;
+    }
+    return nullptr;
 }
 
 sip_client* sip_endpoints::find_by_sender(const sip_socket_addr& at, std::string_view aor) const {

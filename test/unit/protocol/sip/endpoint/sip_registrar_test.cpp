@@ -792,6 +792,25 @@ TEST(sip_registrar, a_phone_with_a_gruu_is_reached_at_its_last_address) {
     }
 }
 
+TEST(sip_registrar, two_phones_of_a_user_with_gruus_behind_one_router_both_ring) {
+    sip_registrar_rig rig;
+    const ip_addr router = ip_addr::v4(203, 0, 113, 1);
+    for (const uint16_t port : {40001, 40002}) {
+        rig.peer = phone_of("100", ip_addr::v4(192, 168, 1, static_cast<uint8_t>(port)));
+        rig.peer.contact += lib_string(";+sip.instance=\"<urn:uuid:%u>\"", port);
+        rig.net.datagram({router, port}, rig.peer.request("REGISTER", {"Supported: gruu\r\n"}));
+        rig.confirm_discovery();
+        rig.confirm_registration(port);
+    }
+    rig.peer.call_id = "call";
+    rig.peer.contact = "<sip:100@pbx.example;gr=urn:uuid:40002>";
+    const ip_addr next_day = ip_addr::v4(203, 0, 113, 2); // the provider has changed the address
+    rig.net.datagram({next_day, 50002}, rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+    EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 40002u);
+    call_registered(rig, 40001);
+    EXPECT_EQ(rig.last("INVITE").to.port, 40001);
+}
+
 TEST(sip_registrar, a_phone_that_changes_its_address_during_a_call_can_return) {
     sip_registrar_rig rig;
     sip_peer before = rig.peer;
