@@ -97,9 +97,6 @@ void apply_to_coder(const attribute& line, media_type type, coder_entry& entry) 
         apply_rtpmap(tokenizer(line.value), type, entry);
     else if (line.name == attribute_name::sctpmap && is_for_entry)
         apply_sctpmap(tokenizer(line.value), entry);
-    else if (line.name == attribute_name::gpmd && is_for_entry &&
-             str::contains(line.value, "vbd=yes"))
-        entry.coder = coder::undefined; // voice-band data (V.152)
     else if (line.name == attribute_name::ptime)
         entry.xmit = entry.recv = static_cast<uint16_t>(line.number.value_or(0)) / 10 * 10;
     else if (line.name == attribute_name::crypto)
@@ -188,9 +185,29 @@ private:
             fingerprint_)
             own->fingerprint = *fingerprint_; // needed for DTLS even without candidates
         media_.key = key_;
+        const size_t first = media_.coders.size();
         while (type != media_type::control && !words.at_end() &&
                media_.coders.size() < channels::max_coders)
             add_format(words.next(), transport, section, stream);
+        drop_voice_band_data(section, first);
+    }
+
+    // Codecs for voice-band data (V.152) don't carry voice. But an adapter that hears a modem or a
+    // fax machine offers nothing else, so they are dropped only if there is a codec for voice.
+    void drop_voice_band_data(const part& section, size_t first) {
+        const auto is_data = [&](const coder_entry& entry) {
+            return std::ranges::any_of(section.attributes, [&](const attribute& line) {
+                return line.name == attribute_name::gpmd && line.number == entry.pt &&
+                       str::contains(line.value, "vbd=yes");
+            });
+        };
+        const auto is_voice = [&](const coder_entry& entry) {
+            return coder_bit(entry.coder) & audio_coders && entry.coder != coder::unknown_audio &&
+                   !is_data(entry);
+        };
+        const auto added = media_.coders.begin() + first, end = media_.coders.end();
+        if (std::any_of(added, end, is_voice))
+            media_.coders.erase(std::remove_if(added, end, is_data), end);
     }
 
     void read_profile(std::string_view transport, coder_entry& stream) {

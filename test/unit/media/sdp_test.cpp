@@ -172,6 +172,9 @@ TEST(sdp, finds_the_codecs_of_unusual_descriptions) {
         {"m=audio 1 RTP/AVP 18; a=fmtp:18 annexa=yes; a=fmtp:18 ANNEXB=yes",
          "1 G729AB/18, 1 G729B/18, 1 G729A/18, 1 G729/18"},
         {"m=audio 1 RTP/AVP 8 96; a=rtpmap:96 PCMA/8000; a=gpmd:96 vbd=yes", "1 G711A/8"},
+        {"m=audio 1 RTP/AVP 8 100 101; a=gpmd:8 vbd=yes;ecan=off; a=rtpmap:100 NSE/8000; "
+         "a=rtpmap:101 telephone-event/8000",
+         "1 G711A/8, 1 UNKNOWN-AUDIO/100 0/0ms, 1 DTMF/101 0/0ms"},
         {"m=audio 1 RTP/AVP 8; a=rtpmap:8 PCMA/8000/2", "1 UNKNOWN-AUDIO/8 0/0ms"},
         {"m=audio 1 RTP/AVP 8 (3 4) 0 (9 18", "1 G711A/8, 1 G711u/0"},
         {"m=audio 1 RTP/AVP 8; c=IN IP4 10.0.0.1/127; m=audio 2 RTP/AVP 0; c=IN IP4 host",
