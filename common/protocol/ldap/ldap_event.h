@@ -127,7 +127,7 @@ struct ldap_event_disconnected {
 namespace ldap_search_flag {
 enum : uint32_t {
     visible_only = 1, // leaves out hidden and reserved entries
-    // Adds "otherTelephoneNumber" for users of inner nodes: their number as dialled from the root.
+    // Adds "otherTelephoneNumber": the number of a user as dialled from the root.
     number_from_root = 2,
 };
 }

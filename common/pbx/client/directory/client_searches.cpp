@@ -108,16 +108,23 @@ void pbx_client_searches::search_closed(pbx_client_ldap& closed) {
     finish_if_idle();
 }
 
-// Converts a number as dialled in the root node to the number to dial from the user's node.
-std::string pbx_client_searches::dialled_from_user(const std::string& number) const {
+static const pbx_location& top_of(const pbx_location& node) {
     constexpr int max_depth = 8;
-    const pbx_location& own = session_.user().node();
-    const pbx_location* top = &own;
+    const pbx_location* top = &node;
     for (int depth = 0; depth < max_depth && top->above(); ++depth)
         top = top->above();
-    const party_number dialled =
-        session_.pbx().numbers().as_dialled(party_number::from_text(number), *top, own);
-    return std::string(dialled.digits());
+    return *top;
+}
+
+// Converts a number as dialled in the root node to the number to dial from the user's node. Users
+// that name no node aren't below the root, and are dialled without the digits that lead there.
+std::string pbx_client_searches::dialled_from_user(const std::string& number) const {
+    const number_plan& plan = session_.pbx().numbers();
+    const pbx_location& own = session_.user().node();
+    const party_number from_top = party_number::from_text(number);
+    const pbx_destination found = plan.find(top_of(own), from_top);
+    const pbx_location& top = top_of(found ? found.object->node() : own);
+    return std::string(plan.as_dialled(from_top, top, own).digits());
 }
 
 // Merges entries that are in both directories.

@@ -207,8 +207,7 @@ void search_run::add_number_from_root(const ldap_entry& entry, ldap_entry& shown
         return;
     if (!nodes_)
         nodes_.emplace(context_);
-    if (std::string number = nodes_->prefix_of(entry); !number.empty())
-        shown.attributes.push_back({attribute, number.append(entry.value("e164"))});
+    shown.attributes.push_back({attribute, nodes_->prefix_of(entry).append(entry.value("e164"))});
 }
 
 } // namespace

@@ -102,8 +102,12 @@ TEST_F(pbx_client_search, merges_both_directories_and_omits_hidden_users) {
     add_account("carl", "31");
     put_entry("carl", {{"node", "north"}});
     pbx_client_app carl(*this, "carl");
-    EXPECT_EQ(search(carl, "bobb"), "<dirsearch-result><result name='Bobby'>"
-                                    "<dial type='int' number='0730'/></result></dirsearch-result>");
+    EXPECT_EQ(search(carl, "bob", "int"),
+              "<dirsearch-result><result name='Bob'><dial type='int' name='Bob'/>"
+              "<dial type='int' number='020'/></result><result name='Bobby'>"
+              "<dial type='int' number='0730'/></result></dirsearch-result>");
+    put_entry("north", {{"node", "root"}}); // Bob is in no node, so not below the root
+    EXPECT_TRUE(str::contains(search(carl, "bob", "int"), "number='20'"));
 }
 
 TEST_F(pbx_client_search, runs_one_search_and_then_only_the_last_waiting_one) {

@@ -180,7 +180,7 @@ TEST_F(ldap_directory, a_search_for_people_finds_visible_ones_with_complete_numb
     const auto found = pbx.search({.filter = "(cn=**)", .flags = 3});
     ASSERT_EQ(pbx.names_in(found), "Anna,Ben");
     EXPECT_EQ(found.entries[0].value("otherTelephoneNumber"), "7320");
-    EXPECT_EQ(found.entries[1].value("otherTelephoneNumber"), "");
+    EXPECT_EQ(found.entries[1].value("otherTelephoneNumber"), "21");
 }
 
 } // namespace tarv_os
