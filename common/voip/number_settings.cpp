@@ -128,6 +128,16 @@ std::optional<std::string> number_settings::normalize_and_dial(std::string_view 
     return make_dialable(number_normalize(number), own, limit);
 }
 
+bool number_settings::is_same(std::string_view dialled, std::string_view written) const {
+    const std::string plain = number_normalize(written);
+    if (plain == number_normalize(dialled) || plain == convert(dialled, number_form::alternative))
+        return true;
+    const auto in_full = convert(dialled, number_form::international);
+    const auto to_dial =
+        in_full ? make_dialable(*in_full, own_extensions::as_others) : std::nullopt;
+    return to_dial && to_dial == make_dialable(plain, own_extensions::as_others);
+}
+
 // ---- Our system's numbers
 
 std::optional<std::string> number_settings::match_pbx(std::string_view number) const {

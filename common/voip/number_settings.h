@@ -44,6 +44,9 @@ struct number_settings {
     std::optional<std::string> normalize_and_dial(std::string_view number, own_extensions own,
                                                   size_t limit = max_number) const;
 
+    // Compares a dialled number with one of a directory, such as "+49 (0)89/777".
+    bool is_same(std::string_view dialled, std::string_view written) const;
+
     // The extension of an international number that belongs to our system.
     std::optional<std::string> match_pbx(std::string_view number) const;
     // Removes the next entry of a list like `pbx` and returns it in international form; none at the

@@ -8,20 +8,15 @@ namespace tarv_os {
 
 name_lookup::name_lookup(const pbx_client_session& session, const std::string& number,
                          std::function<void(const std::string& name)> report)
-    : report_(std::move(report)), forms_{number_normalize(number)},
+    : dialling_(session.phone_settings().dialling()), number_(number), report_(std::move(report)),
       search_(session.searches().create_external(*this)) {
     if (!search_ || number.empty())
         return;
-    const number_settings& dialling = session.phone_settings().dialling();
     directory_query query{.by = directory_query::field::number, .text = ldap_filter_escape(number)};
-    if (const auto pattern = dialling.convert(number, number_form::pattern))
+    if (const auto pattern = dialling_.convert(number, number_form::pattern))
         query.other_forms.push_back(ldap_filter_escape_keep_wildcards(*pattern));
-    if (const auto alternative = dialling.convert(number, number_form::alternative)) {
+    if (const auto alternative = dialling_.convert(number, number_form::alternative))
         query.other_forms.push_back(ldap_filter_escape(*alternative));
-        forms_.push_back(*alternative);
-    }
-    if (const auto international = dialling.convert(number, number_form::international))
-        forms_.push_back(*international);
     search_->start(std::move(query));
 }
 
@@ -39,7 +34,7 @@ void name_lookup::search_result(pbx_client_ldap&, std::vector<pbx_client_directo
     const auto report = std::exchange(report_, nullptr); // the call may delete this object
     for (const pbx_client_directory_entry& entry : found)
         for (const auto& number : entry.numbers)
-            if (std::ranges::count(forms_, number.number))
+            if (dialling_.is_same(number_, number.number))
                 return report(entry.key);
 }
 

@@ -8,6 +8,7 @@
 namespace tarv_os {
 
 class pbx_client_session;
+struct number_settings;
 
 // Owned by the requester, which may delete it from within the callback.
 class name_lookup final : pbx_client_ldap_user {
@@ -23,8 +24,9 @@ private:
                        std::vector<pbx_client_directory_entry> found) override;
     void search_closed(pbx_client_ldap&) override { search_ = nullptr; }
 
+    const number_settings& dialling_;
+    const std::string number_;
     std::function<void(const std::string& name)> report_;
-    std::vector<std::string> forms_; // how the directory may write the number
     serial_ptr<pbx_client_ldap> search_;
 };
 

@@ -162,17 +162,24 @@ TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
 // SIP providers write "+4989777", other lines 089777 or 004989777.
 TEST_F(pbx_client_search, finds_the_name_of_an_outside_caller_in_each_form_of_the_number) {
     put("d", {{"sn", "dora"}, {"telephoneNumber", "+4989777"}});
+    put("e", {{"sn", "emil"}, {"telephoneNumber", "+49 (0)89 778"}});
+    put("f", {{"sn", "fay"}, {"telephoneNumber", "+225 07 12345678"}}); // dialled with its 0
     const pbx_phone phone_of_anna =
         add_account("anna", "10", {},
                     {"<phone><ldap id='2' dn='cn=BOOK' attr='sn,givenName'/>"
                      "<loc cc='49' ac='30' ntp='0' itp='00' col='0'/></phone>"});
     const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>"});
     pbx_client_app anna(*this, "anna");
-    for (const char* number : {"089777", "004989777", "+4989777"}) {
+    const std::pair<const char*, const char*> callers[] = {{"089777", "dora"},
+                                                           {"004989777", "dora"},
+                                                           {"+4989777", "dora"},
+                                                           {"089778", "emil"},
+                                                           {"+2250712345678", "fay"}};
+    for (const auto& [number, name] : callers) {
         std::ignore = anna.updates();
         const fake_call_ptr out = line.dial("10", number);
         phone_of_anna.call()->answer();
-        EXPECT_TRUE(str::contains(anna.updates(), "name='dora'")) << number;
+        EXPECT_TRUE(str::contains(anna.updates(), lib_string("name='%s'", name))) << number;
         out->hang_up();
     }
 }
