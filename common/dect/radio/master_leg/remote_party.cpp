@@ -53,12 +53,22 @@ static std::vector<std::string> attribute_names(std::string_view list) {
     return names;
 }
 
+// The PBX gives international numbers as "+04940777", where 0 is the access code.
+static std::string digits_to_dial(const party_number& number, const number_settings& dialling) {
+    constexpr size_t max_digits = 62;
+    const std::string digits(number.digits().substr(0, max_digits));
+    if (number.type() != party_number::international_type || !digits.starts_with(dialling.cor))
+        return digits;
+    return dialling
+        .make_dialable("+" + digits.substr(dialling.cor.size()), own_extensions::as_others)
+        .value_or(digits);
+}
+
 // The search value for a number: a pattern that also finds numbers written with separators. If the
 // number doesn't follow the dialling conventions, its plain digits. These are escaped, since
 // callers can send any characters.
 static std::string number_value(const party_number& number, const number_settings& dialling) {
-    constexpr size_t max_digits = 62;
-    const std::string_view digits = number.digits().substr(0, max_digits);
+    const std::string digits = digits_to_dial(number, dialling);
     const auto pattern = dialling.convert(digits, number_form::pattern);
     return pattern ? ldap_filter_escape_keep_wildcards(*pattern) : ldap_filter_escape(digits);
 }

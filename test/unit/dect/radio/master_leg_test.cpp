@@ -277,9 +277,11 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
         const char* name;
         const char* steps = ">alert";
         bool withheld = false;
+        uint8_t type = party_number::unknown;
     } rows[] = {{"30", "", ">alert", true},
                 {"30", "Anna Berg"},
                 {"00711555", "Ben Tal"}, // separators in the directory don't matter
+                {"049711555", "Ben Tal", ">alert", false, party_number::international},
                 {"31", ""},
                 {"*", ""},
                 {"3*", ""},
@@ -301,8 +303,8 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
                           .base = "cn=PBX0",
                           .name_attributes = "givenName,sn",
                           .number_attributes = "e164,telephoneNumber"},
-            .numbers = {.cc = "49", .ac = "711", .ntp = "0", .itp = "00", .col = "0"}};
-        party_number caller(0x80, row.number);
+            .numbers = {.cc = "49", .ac = "711", .ntp = "0", .itp = "00", .col = "0", .cor = "0"}};
+        party_number caller(row.type, row.number);
         if (row.withheld)
             caller.set_restricted(true);
         auto& leg = rig.add_leg(rig.registration, {.cgpn = caller});
