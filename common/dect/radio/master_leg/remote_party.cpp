@@ -83,41 +83,61 @@ void remote_party::query_directory() {
         return;
     give_up(); // gives this search a new context
     const directory_settings& directory = settings_->directory;
-    const std::vector<std::string> number_attributes = attribute_names(directory.number_attributes);
+    number_attributes_ = attribute_names(directory.number_attributes);
     // A party that withholds its number doesn't want its name to be shown either.
-    if (directory.base.empty() || directory.name_attributes.empty() || number_attributes.empty() ||
+    if (directory.base.empty() || directory.name_attributes.empty() || number_attributes_.empty() ||
         !address_.number.digit_count() || address_.number.is_restricted())
         return;
+    constexpr uint32_t max_entries = 25;
     const std::string value = number_value(address_.number, settings_->numbers);
+    std::vector<std::string> attributes = attribute_names(directory.name_attributes);
+    attributes.insert(attributes.end(), number_attributes_.begin(), number_attributes_.end());
     std::string filter;
-    for (const std::string& attribute : number_attributes)
+    for (const std::string& attribute : number_attributes_)
         filter += lib_string("(%s=%s)", attribute, value);
-    if (number_attributes.size() > 1)
+    if (number_attributes_.size() > 1)
         filter = lib_string("(|%s)", filter);
     database_.search({directory.server, directory.user, directory.password},
                      {.base = directory.base,
                       .scope = ldap_scope::subtree,
                       .filter = filter,
-                      .attributes = attribute_names(directory.name_attributes),
+                      .attributes = attributes,
                       .context = last_search_,
-                      .size_limit = 1});
+                      .size_limit = max_entries});
+}
+
+// Returns an empty text if the entry has only other numbers: the pattern for 7770 also finds
+// 777-10.
+std::string remote_party::name_in(const ldap_entry& entry) const {
+    std::string name;
+    std::vector<std::string_view> numbers;
+    for (const auto& [attribute, value] : entry.attributes) {
+        const auto same = [&](const std::string& one) { return str::equal_nocase(one, attribute); };
+        if (value.empty())
+            continue;
+        if (std::ranges::any_of(number_attributes_, same))
+            numbers.push_back(value);
+        else
+            name += (name.empty() ? "" : " ") + value;
+    }
+    const std::string digits = digits_to_dial(address_.number, settings_->numbers);
+    const auto is_partys = [&](std::string_view number) {
+        return settings_->numbers.is_same(digits, number);
+    };
+    return numbers.empty() || std::ranges::any_of(numbers, is_partys) ? name : "";
 }
 
 void remote_party::found(const ldap_event_search_result& result) {
     const bool ok =
         result.result == ldap_result::success || result.result == ldap_result::size_limit_exceeded;
-    if (!ok || result.context != last_search_ || result.entries.empty())
+    if (!ok || result.context != last_search_)
         return;
     constexpr size_t max_name = 255;
-    std::string name;
-    for (const ldap_attribute& part : result.entries.front().attributes)
-        if (!part.value.empty())
-            name += (name.empty() ? "" : " ") + part.value;
-    if (name.empty())
-        return;
-    name = str::copy_utf8(name, max_name);
-    address_.dn = name;
-    on_name_(name);
+    for (const ldap_entry& entry : result.entries)
+        if (const std::string name = name_in(entry); !name.empty()) {
+            address_.dn = str::copy_utf8(name, max_name);
+            return on_name_(std::string(address_.dn));
+        }
 }
 
 } // namespace tarv_os

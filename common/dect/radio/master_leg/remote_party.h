@@ -30,12 +30,14 @@ private:
     void on_transferred(fty_event_ct_complete& e);
     void on_picked_up(fty_event_cp_pick_exe& e);
     void on_name(fty_event_name_identification& e);
+    std::string name_in(const ldap_entry& entry) const;
     void found(const ldap_event_search_result& result);
 
     endpoint_addr address_;
     const master_settings* const settings_;
     const std::function<void(const std::string& name)> on_name_;
     context_t last_search_ = 0;
+    std::vector<std::string> number_attributes_; // those of the last search
     quickdb database_;
 };
 

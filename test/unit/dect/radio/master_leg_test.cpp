@@ -282,6 +282,7 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
                 {"30", "Anna Berg"},
                 {"00711555", "Ben Tal"}, // separators in the directory don't matter
                 {"049711555", "Ben Tal", ">alert", false, party_number::international},
+                {"007115550", "Tal Ltd"}, // the pattern for 5550 also finds 555-10
                 {"31", ""},
                 {"*", ""},
                 {"3*", ""},
@@ -297,6 +298,8 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
             writer.put("anna", {{"givenName", "Anna"}, {"sn", "Berg"}, {"e164", "30"}});
             writer.put("ben",
                        {{"givenName", "Ben"}, {"sn", "Tal"}, {"telephoneNumber", "+49 (711) 555"}});
+            writer.put("carl", {{"sn", "Carl"}, {"telephoneNumber", "+49 711 555-10"}});
+            writer.put("tal", {{"sn", "Tal Ltd"}, {"telephoneNumber", "+49 (0)711 555-0"}});
         }
         rig.registration.profile = {
             .directory = {.user = "cn=PBX0",
