@@ -21,6 +21,8 @@ struct ldap_conn_config {
     const char* name = "";
     bool trace = false;
     bool tls = false;
+    // If set, searches in the device see the settings of users (`pbx`) only in this naming context.
+    const char* own_context = nullptr;
 };
 
 // Answers each request of its user.

@@ -40,6 +40,7 @@ struct ldap_filter {
 struct ldap_query {
     ldap_event_search request;
     ldap_filter filter;
+    bool hides_settings = false; // neither finds nor shows the attribute `pbx`
 };
 
 // Compares values of an attribute: `guid` by its bytes, `usn` as a number, all others as

@@ -25,7 +25,8 @@ pbx_client_ldap::pbx_client_ldap(pbx_client& client, ldapapi& directory,
                                          .port = config.port,
                                          .name = internal ? "LDAP_INTERNAL" : "LDAP_EXTERNAL",
                                          .trace = trace,
-                                         .tls = config.tls});
+                                         .tls = config.tls,
+                                         .own_context = client.pbx().module().instance_name()});
     send(connection_.get(), ldap_event_bind{.dn = config.dn, .password = config.password});
 }
 

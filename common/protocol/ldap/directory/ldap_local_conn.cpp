@@ -8,7 +8,7 @@ namespace tarv_os {
 ldap_local_conn::ldap_local_conn(ldapapi& service, ldap_store& store,
                                  const ldap_conn_config& config)
     : ldap_conn(config.name, service.level(), config.trace, service.owner()), service_(service),
-      store_(store) {}
+      store_(store), own_context_(config.own_context ? config.own_context : "") {}
 
 ldap_local_conn::~ldap_local_conn() = default;
 
@@ -42,7 +42,8 @@ void ldap_local_conn::on_search(ldap_event_search& e) {
             .result = context_ ? ldap_result::other : ldap_result::invalid_credentials,
             .context = request});
 
-    ldap_query query{std::move(e), std::move(*filter)};
+    const bool is_own = own_context_.empty() || context_ == &store_.context(own_context_);
+    ldap_query query{std::move(e), std::move(*filter), !is_own};
     if (!query.request.notify_search)
         return send_bound(ldap_search_in(*context_, query));
     notifications_.emplace_back(*context_, std::move(query), [this, request](ldap_entry changed) {

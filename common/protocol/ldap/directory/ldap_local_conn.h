@@ -33,6 +33,7 @@ private:
 
     ldapapi& service_;
     ldap_store& store_;
+    const std::string own_context_;     // see ldap_conn_config
     naming_context* context_ = nullptr; // null while the connection isn't bound
     std::list<ldap_notification> notifications_;
     std::unique_ptr<ldap_replicator> replicator_;

@@ -12,20 +12,26 @@ static bool is_requested(const ldap_event_search& request, std::string_view name
            });
 }
 
-static ldap_entry with_requested_attributes(const ldap_event_search& request,
-                                            const ldap_entry& entry) {
+static ldap_entry without_settings(ldap_entry entry) {
+    std::erase_if(entry.attributes,
+                  [](const ldap_attribute& each) { return str::equal_nocase(each.name, "pbx"); });
+    return entry;
+}
+
+static ldap_entry with_requested_attributes(const ldap_query& query, const ldap_entry& entry) {
     ldap_entry shown{entry.dn};
     for (const auto& [name, value] : entry.attributes)
-        if (is_requested(request, name))
-            shown.attributes.push_back({name, request.attrsonly ? "" : value});
-    return shown;
+        if (is_requested(query.request, name))
+            shown.attributes.push_back({name, query.request.attrsonly ? "" : value});
+    return query.hides_settings ? without_settings(std::move(shown)) : std::move(shown);
 }
 
 static bool is_selected(const ldap_query& query, const ldap_entry& entry) {
     if (query.request.flags & ldap_search_flag::visible_only &&
         (str::is_true(entry.value("hide")) || is_reserved_cn(entry.value("cn"))))
         return false;
-    return query.filter.matches(entry);
+    const bool hides = query.hides_settings && !entry.value("pbx").empty();
+    return hides ? query.filter.matches(without_settings(entry)) : query.filter.matches(entry);
 }
 
 static bool is_whole_context(const naming_context& context, std::string_view base) {
@@ -195,7 +201,7 @@ bool search_run::offer(const ldap_entry& entry) {
     }
 
     last_ = &entry;
-    ldap_entry& shown = result_.entries.emplace_back(with_requested_attributes(request_, entry));
+    ldap_entry& shown = result_.entries.emplace_back(with_requested_attributes(query_, entry));
     if (request_.flags & ldap_search_flag::number_from_root)
         add_number_from_root(entry, shown);
     return true;
@@ -225,7 +231,7 @@ ldap_notification::ldap_notification(naming_context& context, ldap_query query, 
           if (entry.is_deleted())
               changed(entry);
           else if (is_selected(query, entry))
-              changed(with_requested_attributes(query.request, entry));
+              changed(with_requested_attributes(query, entry));
       }) {}
 
 } // namespace tarv_os

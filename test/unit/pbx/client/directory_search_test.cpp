@@ -110,6 +110,20 @@ TEST_F(pbx_client_search, merges_both_directories_and_omits_hidden_users) {
     EXPECT_TRUE(str::contains(search(carl, "bob", "int"), "number='20'"));
 }
 
+// An administrator of this PBX writes the configuration, but others may own the other directories.
+TEST_F(pbx_client_search, never_shows_the_settings_of_users_of_another_pbx) {
+    put("dora", {{"pbx", "<user pwd='1'/>"}, {"e164", "40"}});
+    for (const char* settings :
+         {"id='1' base='BOOK' attr='cn,pbx'", "id='1' base='BOOK' obj='(pbx=*pwd=*)'",
+          "id='2' dn='cn=BOOK' attr='cn' detail='pbx *'"}) {
+        add_account("anna", "10", {}, {lib_string("<phone><ldap %s/></phone>", settings)});
+        pbx_client_app anna(*this, "anna");
+        EXPECT_FALSE(str::contains(search(anna, "dora"), "pwd")) << settings;
+        EXPECT_EQ(str::contains(search(anna, "dora"), "dora"), !str::contains(settings, "obj"))
+            << settings;
+    }
+}
+
 TEST_F(pbx_client_search, runs_one_search_and_then_only_the_last_waiting_one) {
     add_account("anna", "10", {}, {phone});
     pbx_client_app anna(*this, "anna");
