@@ -51,10 +51,20 @@ bool may_touch(pbx_api& pbx, const admin_rights& rights, const user_record& obje
             !(rights.level >= admin_level::non_critical && object.critical));
 }
 
-bool may_set(admin_level level, const pbx_object_update& update, const user_record* object) {
+// An administrator's password gives access to their rights.
+bool has_more_rights(const user_record& administrator, const admin_rights& own) {
     using enum admin_level;
-    // Setting the password of an administrator with more rights would give access to those rights.
-    const bool takes_over = update.pwd && object && object->admin != none && object->admin < level;
+    const bool reaches_further = (!own.node.empty() && own.node != administrator.admin_node) ||
+                                 (!own.location.empty() && own.location != administrator.admin_pbx);
+    return administrator.admin != none &&
+           administrator.admin < (reaches_further ? view : own.level);
+}
+
+bool may_set(const admin_rights& rights, const pbx_object_update& update,
+             const user_record* object) {
+    using enum admin_level;
+    const admin_level level = rights.level;
+    const bool takes_over = update.pwd && object && has_more_rights(*object, rights);
     if (level > full && (update.admin || update.admin_node || update.admin_pbx || takes_over))
         return false;
     if (level >= non_critical && update.critical.value_or(false))
@@ -108,7 +118,7 @@ const char* modification::prepare(const admin_rights& rights) {
         return pbx_password_not_set;
     if (update_.pwd && pbx_secrets::is_too_long(*update_.pwd))
         return pbx_password_too_long;
-    if ((before_ && !may_touch(pbx_, rights, *before_)) || !may_set(rights.level, update_, before_))
+    if ((before_ && !may_touch(pbx_, rights, *before_)) || !may_set(rights, update_, before_))
         return insufficient_rights;
     if (update_.pwd)
         record_.password =

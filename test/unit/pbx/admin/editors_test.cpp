@@ -351,6 +351,17 @@ TEST_F(admin_editors, obey_the_rights_of_their_user) {
     EXPECT_EQ(user("new").record().node, "north");
     EXPECT_TRUE(str::contains(confined.command("submit-object /text b" + anna),
                               "error=\"Unsufficient rights\""));
+    // With the password of an unlimited administrator in the node, everybody could be changed.
+    const std::string secret = hex_of_bytes(*pbx().secrets().encipher("secret"));
+    for (const auto& [limits, allowed] : {std::pair("", false), {"admin-node='north'", true}}) {
+        put_entry("eve",
+                  {{"node", "north"},
+                   {"pbx", lib_string("<user admin='all-objects' %s pwd='%s'/>", limits, secret)}});
+        EXPECT_EQ(confined.command("submit-object /pwd x /pwd1 x /guid " + guid_of("eve")) ==
+                      form_done,
+                  allowed)
+            << limits;
+    }
     EXPECT_EQ(confined.command("submit-global"), "");
     ASSERT_EQ(submit("submit-rights /cn all-objects /guid * /admin full /admin-node north"),
               form_done);
