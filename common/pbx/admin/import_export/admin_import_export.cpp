@@ -38,11 +38,15 @@ packet admin_import_export::import_piece(packet piece, bool last) {
     return last ? packet(lib_string("<info error=\"%s\"/>", import_result_)) : packet();
 }
 
+void admin_import_export::refuse_import() {
+    import_result_ = "Insufficient Rights";
+    upload_ = nullptr;
+}
+
 void admin_import_export::stop() {
     if (upload_)
-        import_result_ = "Insufficient Rights";
+        refuse_import();
     download_ = nullptr;
-    upload_ = nullptr;
 }
 
 // ---- The commands
@@ -71,8 +75,10 @@ static const pbx_admin_command
         const admin_import_export::format as = requested_format(line);
         const admin_level least =
             as == admin_import_export::format::xml ? admin_level::full : admin_level::non_critical;
-        if (line.session.rights().level > least)
+        if (line.session.rights().level > least) {
+            line.session.import_export().refuse_import(); // the file may come all the same
             return packet::empty_packet();
+        }
         line.session.import_export().start_import(as);
         return packet("ok\r\n");
     });

@@ -25,6 +25,7 @@ public:
     bool is_exporting() const { return static_cast<bool>(download_); }
 
     void start_import(format as);
+    void refuse_import();
     // Returns the result of the import after the last piece, otherwise packet().
     packet import_piece(packet piece, bool last);
 

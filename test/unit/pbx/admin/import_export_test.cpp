@@ -339,6 +339,8 @@ TEST_F(object_import_export, rows_of_a_table) {
     EXPECT_EQ(log_lines(), "PBX import, line 1: Unsufficient rights\n");
     EXPECT_FALSE(user("anna").record().password);
     EXPECT_EQ(user("dora").record().node, "north");
+    ben.command("upload"); // only full administrators may import XML
+    EXPECT_EQ(ben.upload("<info/>"), "<info error=\"Insufficient Rights\"/>");
 }
 
 } // namespace tarv_os
