@@ -1,5 +1,6 @@
 #include "test/script_file.h"
 
+#include "common/lib/str.h"
 #include "common/os/debug.h"
 
 #include <cstring>
@@ -10,15 +11,27 @@ namespace tarv_os {
 
 constexpr size_t stretch = 200000;
 
+// Returns the step around a position in a line. Generated scripts may have no line breaks.
+static std::string step_in_line(std::string_view line, size_t position) {
+    size_t begin = 0, end = line.size();
+    for (const char* step : {"<exe ", "<chk ", "<inc "}) {
+        const size_t last = line.rfind(step, position);
+        begin = last == line.npos ? begin : std::max(begin, last);
+        end = std::min(end, line.find(step, position));
+    }
+    return std::string(str::trim(line.substr(begin, end - begin)));
+}
+
 static std::pair<unsigned, std::string> find_line(const script_place& place) {
     std::ifstream file(place.file);
     std::string found, line;
     unsigned number = 0;
-    for (size_t seen = 0; seen <= place.position && std::getline(file, line); ++number) {
+    size_t seen = 0;
+    for (; seen <= place.position && std::getline(file, line); ++number) {
         seen += line.size() + 1;
         found.swap(line);
     }
-    return {number, found};
+    return {number, step_in_line(found, place.position + found.size() + 1 - seen)};
 }
 
 std::string script_place::name() const {

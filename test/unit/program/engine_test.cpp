@@ -178,6 +178,8 @@ TEST_F(engine, points_to_mistakes_that_show_later) {
              {"<test><steps>\n<!--\n" + say("1") + "<!-- -->" + say("2") + "<exe/>",
               "script.xml:2: this comment holds the next one"},
              {"<test><steps>\n<inc file='" + inner + "'/>", "script.xml:2"},
+             {script_of(say("1") + "<chk obj='A'/> " + say("2")),
+              "script.xml:1: <chk obj='A'/>\n"}, // the script has no line breaks
              {"", "the file is empty"},
              {"<test><steps><inc file='/'/>", "Is a directory"},
              {"\xff\xfe<", "not in UTF-8"}}) {
