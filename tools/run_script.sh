@@ -8,7 +8,7 @@
 program=$1
 script=$2
 log=$3/${script%.xml}
-stated() { sed -n "s/^ *<!-- $1: \(.*\) -->\$/\1/p" "$script"; }
+stated() { sed -n "s/^[[:space:]]*<!-- $1: \(.*\) -->[[:space:]]*\$/\1/p" "$script"; }
 
 mkdir -p "$(dirname "$log")"
 output=$("$program" -out "$log.xml" -in "$script" 2>&1)
