@@ -250,7 +250,7 @@ void pass_disconnect(pbx_connector_api& leg, event& e) {
 
 // A phone that has received a text message ends the call normally.
 bool has_received_text(const pbx_connector_api& leg, const cause_ie& cause) {
-    return cause.is(cause_normal) &&
+    return !leg.marks().has_media && cause.is(cause_normal) &&
            find_facility<fty_event_tarvelonics_message>(leg.setup().facilities);
 }
 

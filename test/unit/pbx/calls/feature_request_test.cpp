@@ -146,12 +146,14 @@ TEST(pbx_feature_requests, deliver_a_text_message_that_only_one_phone_accepts) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
-TEST(pbx_feature_requests, do_not_keep_phones_ringing_if_they_come_with_a_call) {
+TEST(pbx_feature_requests, do_not_change_how_phones_ring_if_they_come_with_a_call) {
     office rig;
-    const pbx_phone second = rig.register_phone("bob");
+    const pbx_phone second = rig.register_phone("bob"), third = rig.register_phone("bob");
     rig.carol.dial(pbx_phone::setup_to(
         "20", facility_list(fty_event_tarvelonics_message{.data = packet("hi")})));
-    const fake_call_ptr desk = rig.bob.call(), other = second.call();
+    const fake_call_ptr declining = rig.bob.call(), desk = second.call(), other = third.call();
+    declining->hang_up();
+    EXPECT_FALSE(desk->closed());
     desk->answer();
     EXPECT_TRUE(other->closed());
 }
