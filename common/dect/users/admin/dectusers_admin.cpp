@@ -37,7 +37,7 @@ packet dectusers_admin::cmd(packet command) {
     if (command.length() >= max_length || cut.words.size() >= max_words)
         return packet("<error text='too many arguments'/>");
     const std::optional<dect_rights> present = rights();
-    return present ? admin_.run({*requester, cut.words, *present, name_, user_.has_value()})
+    return present ? admin_.run({*requester, cut.words, *present, name_, user_})
                    : packet("?\r\n");
 }
 

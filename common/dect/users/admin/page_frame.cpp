@@ -31,7 +31,7 @@ static std::string modes_of(const users_context& database, const users_page_requ
     add(protocol == "PLENVAR" ? "!plenvar" : "!prot", true);
     modes += kernel::get_mode("CPU", "ADMIN").value_or("");
     add(is_device_admin ? "!admin" : "!view", true);
-    add("!user", request.is_system_user);
+    add("!user", request.account.has_value());
     add("!rfpscan", is_device_admin && database.device.radio);
     add("!no-user-management", !kernel::get_mode("USERMANAGEMENT", "STARTED"));
     return modes;

@@ -6,15 +6,25 @@
 
 namespace tarv_os {
 
-static bool may_submit(dect_rights rights, const submitted_user& wanted, const dectuser* user) {
-    switch (rights) {
+// An administrator's password gives access to their rights, also at the PBX.
+static bool gives_rights(const users_page_request& request, const submitted_user& wanted,
+                         const dectuser* user) {
+    const bool sets_password = !wanted.password.value_or("").empty();
+    return wanted.admin || (sets_password && user && user->admin != dect_rights::none &&
+                            user->guid != request.account);
+}
+
+static bool may_submit(const users_page_request& request, const submitted_user& wanted,
+                       const dectuser* user) {
+    switch (request.rights) {
     case dect_rights::none:
     case dect_rights::full:
         return true;
     case dect_rights::all_objects:
-        return !wanted.admin;
+        return !gives_rights(request, wanted, user);
     case dect_rights::non_critical:
-        return !wanted.admin && wanted.critical.value_or("").empty() && !(user && user->critical);
+        return !gives_rights(request, wanted, user) && wanted.critical.value_or("").empty() &&
+               !(user && user->critical);
     case dect_rights::cf_grp:
         return false;
     }
@@ -32,7 +42,7 @@ static const char* error_of(const users_admin& admin, const users_page_request& 
         error = "User does not exist";
     if (error)
         return error;
-    if (!may_submit(request.rights, form.user, user))
+    if (!may_submit(request, form.user, user))
         return insufficient_rights;
     return admin.pending.is_pending() ? operation_pending : nullptr;
 }

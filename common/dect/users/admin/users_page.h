@@ -16,7 +16,7 @@ struct users_page_request {
     arguments words; // the command and its options
     dect_rights rights = dect_rights::none;
     text user;                   // name of the logged-in user
-    bool is_system_user = false; // a user of the DECT system, not an administrator of the device
+    std::optional<guid> account; // none for an administrator of the device
 
     bool has(const char* option) const { return str::args_value(words, option); }
     std::optional<std::string> value(const char* option) const; // decoded; none without the option

@@ -116,6 +116,8 @@ TEST(dect_pages, limit_administrators_to_their_rights) {
     rig.put_user("Chief", "20", {"<user critical=\"true\"/>", "<gw name=\"DECT\" ac=\"1\"/>"});
     const std::string anna = "submit-user /save OK /guid " + guid_of(rig, "10");
     const std::string chief = "submit-user /save OK /guid " + guid_of(rig, "20");
+    rig.put_user("Boss", "30", {"<user admin=\"cf-grp\"/>", "<gw name=\"DECT\"/>"});
+    const std::string boss = "submit-user /save OK /guid " + guid_of(rig, "30");
     const struct {
         std::string command;
         dect_rights lowest; // the lowest sufficient rights
@@ -125,6 +127,9 @@ TEST(dect_pages, limit_administrators_to_their_rights) {
         {anna + " /critical on", dect_rights::all_objects},
         {anna + " /critical", dect_rights::non_critical},
         {anna + " /admin none", dect_rights::full},
+        {anna + " /pwd x /pwd1 x", dect_rights::non_critical},
+        {boss + " /dn C", dect_rights::non_critical},
+        {boss + " /pwd x /pwd1 x", dect_rights::full}, // it would give Boss's rights
         {"form /pwd master /pwd2 master", dect_rights::full},
         {"submit-unknown /save OK /ipei 000010000009", dect_rights::full},
         {"do-import", dect_rights::non_critical},
@@ -149,6 +154,9 @@ TEST(dect_pages, limit_administrators_to_their_rights) {
                 << name << ": " << command << answer;
         }
         EXPECT_EQ(rig.users().admin_password(), "master");
+        EXPECT_EQ(client.command(lib_string("submit-user /save OK /pwd y /pwd1 y /cn %s /guid *",
+                                            name)) == "<show state=\"ok\"/>",
+                  rights != dect_rights::cf_grp);
     }
     EXPECT_FALSE(users_admin_client(rig.users(), "Anna", "").logged_in());
 }
