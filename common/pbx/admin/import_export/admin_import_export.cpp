@@ -76,7 +76,7 @@ static const pbx_admin_command
         const admin_level least =
             as == admin_import_export::format::xml ? admin_level::full : admin_level::non_critical;
         if (line.session.rights().level > least) {
-            line.session.import_export().refuse_import(); // the file may come all the same
+            line.session.import_export().refuse_import(); // the file may follow anyway
             return packet::empty_packet();
         }
         line.session.import_export().start_import(as);
