@@ -135,6 +135,19 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
     EXPECT_EQ(recorded(), "A:Rel B:Connect B:Rel A:Rel ");
 }
 
+// Then a PBX can refuse people outside who want to transfer its users to a number that it bars.
+TEST(relay_transfer, a_blind_transfer_can_be_left_to_the_other_leg) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
+                   "route RT0 /from GW1 /to GW2 ->", "route RT1 /from GW2 /to GW1 ->"},
+                  "/no-blind-xfer");
+    const fake_call_ptr caller = rig.dial("GW1", "20"), user = rig.line("GW2").take_call();
+    user->answer();
+    caller->transfer_to("30");
+    EXPECT_EQ(user->last<fty_event_ct_initiate>().rerouting.digits(), "30");
+    EXPECT_FALSE(rig.line("GW1").take_call());
+    EXPECT_FALSE(caller->is_over());
+}
+
 // If the transfer has an identity, the device that joins the calls notifies the party of the
 // target. But only the relay can end a hold of the party.
 TEST(relay_transfer, the_party_is_notified_of_the_target) {
