@@ -330,7 +330,8 @@ static std::string_view number_of_caller(const pbx_connector_api& leg) {
 // Another system may lead a call back and give it all hops again. It then looks like a new call
 // from the same caller, behind one more access code. But other callers may have the same number or
 // none, and all wait at a hotline, so the limit is as high as for hops. It is low for a fork if the
-// caller already rings elsewhere: each round multiplies such calls.
+// caller already rings elsewhere: each round rings the user's phone again, and takes two more
+// channels of the line.
 bool call_attempt::keeps_coming_back(const pbx_user& line, const sig_event_setup& setup,
                                      branch on) const {
     const pbx_user* const from = caller().user();
@@ -345,8 +346,8 @@ bool call_attempt::keeps_coming_back(const pbx_user& line, const sig_event_setup
         return before.empty() ? number.empty() : number.ends_with(before);
     };
     const bool rings_elsewhere = on == branch::fork && !caller().links().called_legs().empty();
-    return std::ranges::count_if(line.calls().legs(), may_be_earlier_round) >=
-           (rings_elsewhere ? 8 : 64);
+    const int most_rounds = !rings_elsewhere ? 64 : number.empty() ? 8 : 3;
+    return std::ranges::count_if(line.calls().legs(), may_be_earlier_round) >= most_rounds;
 }
 
 // Forks of two PBXs may lead to each other. A call that comes back over H.323 has the same

@@ -280,7 +280,7 @@ TEST(pbx_fork, forks_that_another_system_leads_back_make_few_calls) {
                 returned.push_back(line.dial(std::move(setup)));
             }
         }
-        EXPECT_LT(calls, 20u) << counts_hops;
+        EXPECT_LT(calls, 10u) << counts_hops;
     }
 }
 
