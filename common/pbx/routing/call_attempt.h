@@ -139,7 +139,10 @@ private:
 
     // Defined in call_attempt_reach.cpp
     route_result look_up(pbx_user& by, std::string_view filter, routed_setup routed, branch on);
-    bool rings_already(const pbx_user& object, const sig_event_setup& setup) const;
+    // `leg_owner` is the called object or, if that is at another PBX, the object of that PBX.
+    bool rings_already(const pbx_user& leg_owner, const sig_event_setup& setup) const;
+    bool keeps_coming_back(const pbx_user& leg_owner, const sig_event_setup& setup,
+                           branch on) const;
     route_result reach(pbx_user& object, routed_setup routed, branch on);
     route_result reach_other_pbx(pbx_user& object, pbx_user& through, routed_setup routed);
     std::optional<route_result> offer_to_object(pbx_user& object, routed_setup& routed);
@@ -150,7 +153,6 @@ private:
     route_result ring(pbx_user& user, routed_setup routed, branch on);
     bool ring_endpoints(pbx_user& user, const routed_setup& routed);
     bool place(const pbx_registration& endpoint, const pbx_user& called, routed_setup routed);
-    bool keeps_coming_back(const pbx_user& line, const sig_event_setup& setup, branch on) const;
     bool goes_in_circles(const pbx_user& user, const routed_setup& routed) const;
     bool ring_forks(pbx_user& user, const routed_setup& routed, bool busy, bool phones_ring);
     bool ring_fork(pbx_fork& fork, routed_setup routed, uint32_t delay = 0, bool busy = false);

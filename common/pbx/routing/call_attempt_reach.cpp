@@ -101,9 +101,9 @@ static bool calls_party_of(const pbx_connector_api& leg, const sig_event_setup& 
 }
 
 // Colleagues in a group may forward to each other, or to the same mobile.
-bool call_attempt::rings_already(const pbx_user& object, const sig_event_setup& setup) const {
+bool call_attempt::rings_already(const pbx_user& leg_owner, const sig_event_setup& setup) const {
     return std::ranges::any_of(caller().links().called_legs(), [&](const pbx_connector_api* leg) {
-        return leg->user() == &object && !leg->released() && calls_party_of(*leg, setup) &&
+        return leg->user() == &leg_owner && !leg->released() && calls_party_of(*leg, setup) &&
                !(placing_ && std::ranges::count(placing_->former_legs, leg));
     });
 }
@@ -113,9 +113,11 @@ route_result call_attempt::reach(pbx_user& object, routed_setup routed, branch o
     if (through) // between PBXs, numbers are relative to the root node
         routed.setup.cdpn =
             pbx_.numbers().as_dialled(routed.setup.cdpn, object.node(), pbx_.numbers().root());
-    if (on == branch::fork && rings_already(through ? *through : object, routed.setup))
+    const pbx_user& leg_owner = through ? *through : object;
+    if (on == branch::fork && rings_already(leg_owner, routed.setup))
         return route_result::placed();
-    if (!routed.setup.hops-- || keeps_coming_back(object, routed.setup, on))
+    const bool is_line = object.kind() == user_kind::gateway && !pbx_.peers().is_pbx(object);
+    if (!routed.setup.hops-- || (is_line && keeps_coming_back(leg_owner, routed.setup, on)))
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
@@ -332,10 +334,10 @@ static std::string_view number_of_caller(const pbx_connector_api& leg) {
 // none, and all wait at a hotline, so the limit is as high as for hops. It is low for a fork if the
 // caller already rings elsewhere: each round rings the user's phone again, and takes two more
 // channels of the line.
-bool call_attempt::keeps_coming_back(const pbx_user& line, const sig_event_setup& setup,
+bool call_attempt::keeps_coming_back(const pbx_user& leg_owner, const sig_event_setup& setup,
                                      branch on) const {
     const pbx_user* const from = caller().user();
-    if (!from || from->kind() != user_kind::gateway || line.kind() != user_kind::gateway)
+    if (!from || from->kind() != user_kind::gateway)
         return false;
     const std::string_view number = number_of_caller(caller());
     const auto may_be_earlier_round = [&](const pbx_connector_api* out) {
@@ -347,7 +349,7 @@ bool call_attempt::keeps_coming_back(const pbx_user& line, const sig_event_setup
     };
     const bool rings_elsewhere = on == branch::fork && !caller().links().called_legs().empty();
     const int most_rounds = !rings_elsewhere ? 64 : number.empty() ? 8 : 3;
-    return std::ranges::count_if(line.calls().legs(), may_be_earlier_round) >= most_rounds;
+    return std::ranges::count_if(leg_owner.calls().legs(), may_be_earlier_round) >= most_rounds;
 }
 
 // Forks of two PBXs may lead to each other. A call that comes back over H.323 has the same

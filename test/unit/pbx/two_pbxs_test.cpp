@@ -199,6 +199,25 @@ TEST(two_pbxs, forks_that_lead_back_to_each_other_make_few_calls) {
     out->hang_up();
 }
 
+// Ben's phones at the slave and at another system ring each other. The line is at the master.
+TEST(two_pbxs, a_fork_that_another_system_leads_back_makes_few_calls) {
+    two_boxes rig{southern_pbx, anna_in_north,
+                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'><fork e164='599'/>"
+                  "</user>",
+                  "<user cn='Line' h323='line' e164='5' node='root' loc='north' type='gw'/>"};
+    copying_slave slave(rig);
+    slave.register_phone("ben");
+    const pbx_phone line = rig.master.register_phone("line");
+    rig.master.register_phone("anna").dial("20");
+    int calls = 0;
+    for (; calls < 100 && line.call(); ++calls) {
+        line.dial("20", "510");
+        run_for(1);
+    }
+    EXPECT_GT(calls, 0);
+    EXPECT_LT(calls, 10);
+}
+
 TEST(two_pbxs, a_group_whose_members_forward_to_one_phone_calls_it_only_once) {
     constexpr const char* to_ben = "<cd type='cfu'><ep e164='20'/></cd>";
     two_offices rig{
