@@ -104,7 +104,8 @@ void sip_client_calls::unbind_all() {
     for (calls* bound : {&incoming_, &outgoing_, &control_})
         while (sip_call* call = bound->first()) {
             // Without a cause, a text message that the phone hasn't confirmed would seem delivered.
-            const bool is_text = call->service.is<fty_event_tarvelonics_message>();
+            const bool is_text =
+                call->outgoing && call->service.is<fty_event_tarvelonics_message>();
             unbind(*call, {.cause = is_text ? cause_ie::of(cause_subscriber_absent) : cause_ie()});
         }
 }
