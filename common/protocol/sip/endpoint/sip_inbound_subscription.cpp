@@ -42,7 +42,8 @@ sip_inbound_subscription::sip_inbound_subscription(sip_client& subscriber, sip_t
                                                    const SIPMessage& request, const config& config)
     : sip_subscription(subscriber.provider, subscriber, config.package, config.expires,
                        config.eventlist),
-      client(subscriber), subscribe_(&tas), of_passing_peer_(!subscriber.registered()) {
+      client(subscriber), subscribe_(&tas), of_passing_peer_(!subscriber.registered()),
+      document_version_(config.document_version) {
     subscriptions_of_passing_peers += of_passing_peer_;
     dialog_ = {.request_uri = config.remote_target,
                .from = request.header(sip_header::to),

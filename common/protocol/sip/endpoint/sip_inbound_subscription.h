@@ -30,6 +30,7 @@ public:
         text contact, remote_target;
         uint32_t expires = 3600;
         bool eventlist = false;
+        uint32_t document_version = 0; // version of the first "dialog-info" document
     };
     sip_inbound_subscription(sip_client& subscriber, sip_tas& tas, const SIPMessage& request,
                              const config& config);
@@ -64,7 +65,7 @@ private:
     text_index<sip_inbound_subscription>::entry by_call_id_;
     serial_ptr<sip_tas> subscribe_;
     const bool of_passing_peer_;
-    uint32_t document_version_ = 0; // version of the next "dialog-info" document
+    uint32_t document_version_;     // version of the next "dialog-info" document
     text digit_tag_;                // tag of the digit pattern that the subscriber has sent
     uint32_t inter_digit_time_ = 0; // in milliseconds
 };

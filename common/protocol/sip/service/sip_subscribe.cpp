@@ -35,9 +35,12 @@ public:
             tas_.xmit_response(200);
             if (known)
                 client_.subscriptions.remove(*known);
-        } else if (known && served->id != sip_event_package::kpml && has_moved()) {
-            tas_.xmit_reject(481); // the phone will subscribe again, and be notified where it is
+        } else if (sip_client* const moved_to = known ? newer_registration() : nullptr) {
+            subscribe_handler renewal(*moved_to, tas_, request_);
+            // Phones ignore a document with a lower version than the last one (RFC 4235).
+            renewal.document_version_ = known->next_document_version();
             client_.subscriptions.remove(*known);
+            renewal.run();
         } else if (known) {
             known->refresh(tas_);
         } else if (!has_room()) {
@@ -54,12 +57,16 @@ private:
         void (subscribe_handler::*open)();
     };
 
-    // True if the phone has registered from another address since it subscribed.
-    bool has_moved() const {
-        const sip_client* const now = client_.port().endpoints.find_by_contact(
+    // If the phone has registered from another address since it subscribed, returns that
+    // registration. The former one will soon end, and with it the phone's subscriptions.
+    sip_client* newer_registration() const {
+        // A subscription to digits belongs to a call, which follows the phone.
+        if (!client_.registered() || event_.package == sip_event_package::kpml)
+            return nullptr;
+        sip_client* const now = client_.port().endpoints.find_by_contact(
             sip_get_uri_with_params(SIP_Contact(request_).address), tas_.source_addr(),
             SIP_URI(client_.aor).user);
-        return now && now != &client_ && now->registered();
+        return now && now != &client_ && now->registered() ? now : nullptr;
     }
 
     // An interface that registers accepts subscriptions from any sender. Each subscription needs
@@ -165,7 +172,8 @@ private:
                                                          : client_.registration.contact().view()),
             .expires = std::max(interval_, sip_subscription_min_interval(event_.package)),
             .eventlist = SIP_Require(request_).has_tag(sip_option_tag::eventlist) ||
-                         SIP_Supported(request_).has_tag(sip_option_tag::eventlist)};
+                         SIP_Supported(request_).has_tag(sip_option_tag::eventlist),
+            .document_version = document_version_};
         return client_.subscriptions.add(
             std::make_unique<sip_inbound_subscription>(client_, tas_, request_, config));
     }
@@ -252,6 +260,7 @@ private:
     const SIP_Event event_;
     const SIP_URI target_;
     uint32_t interval_ = 0;
+    uint32_t document_version_ = 0;
 };
 
 } // namespace

@@ -868,12 +868,13 @@ TEST(sip_registrar, a_phone_that_moves_behind_a_nat_keeps_its_call) {
     }
 }
 
-TEST(sip_registrar, a_phone_that_has_moved_subscribes_again_and_is_notified_at_its_new_address) {
+TEST(sip_registrar, a_phone_that_has_moved_and_renews_its_subscription_is_notified_there) {
     sip_registrar_rig rig;
     rig.admit(7);
     sip_peer watching = rig.peer;
     watching.call_id = "watching";
-    rig.receive(watching.request("SUBSCRIBE", {"Event: reg\r\n"}));
+    rig.receive(watching.request("SUBSCRIBE", {"Event: dialog\r\n"}));
+    rig.accept().send(sig_event_conn{});
     watching.other = rig.last("NOTIFY").header("From");
     rig.respond("NOTIFY", 200);
     rig.pass(60 * ticks_per_second);
@@ -881,14 +882,15 @@ TEST(sip_registrar, a_phone_that_has_moved_subscribes_again_and_is_notified_at_i
     rig.admit(8);
     watching.addr = rig.peer.addr;
     watching.contact = rig.peer.contact;
-    rig.receive(watching.request("SUBSCRIBE", {"Event: reg\r\n"}));
-    EXPECT_EQ(rig.sent(), "481");
-    rig.request("SUBSCRIBE", {"Event: reg\r\n"});
+    rig.receive(watching.request("SUBSCRIBE", {"Event: dialog\r\n"}));
+    rig.accept().send(sig_event_conn{});
+    ASSERT_EQ(rig.sent(), "100 200 NOTIFY");
     EXPECT_EQ(rig.last("NOTIFY").to, rig.peer.addr);
+    EXPECT_TRUE(str::contains(rig.last("NOTIFY").body(), "version='1'"));
     rig.respond("NOTIFY", 200);
-    std::ignore = rig.sent();
     rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
     EXPECT_EQ(rig.sent(), "");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 1));
 }
 
 // The phone learns its public address from our responses. Over a new connection, some phones name
