@@ -60,7 +60,8 @@ public:
 
     // Takes the route of the dialog from this message.
     void follow(const SIPMessage& message, const sip_transaction& came_by);
-    // The peer has sent a re-INVITE or an UPDATE, and may have moved to another address.
+    // The peer has sent a re-INVITE, and may have moved to another address. An UPDATE isn't
+    // followed: it needs no password, and so could divert the calls of a phone.
     void follow_move(const SIPMessage& reinvite, const sip_transaction& came_by);
     // True if the peer has sent from that address before, or if the dialog names the address.
     // Requests may come through any proxy of the dialog, or directly.

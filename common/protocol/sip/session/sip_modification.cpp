@@ -188,7 +188,6 @@ void session_modification::by_update(sip_tas& tas) {
         tas.xmit_response(488, {.contact = call_.dialog.contact()});
         return;
     }
-    call_.route.follow_move(request_, tas);
     if (call_.invites.sent() && call_.invites.awaits_retry())
         call_.invites.forget_sent(); // the retry would repeat media from before this offer
     if (outcome == result::handled && has_new_offer())

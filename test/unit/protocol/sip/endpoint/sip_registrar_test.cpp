@@ -846,26 +846,33 @@ TEST(sip_registrar, a_phone_that_changes_its_address_during_a_call_can_return) {
 
 // A laptop is carried from the office's WLAN to mobile data.
 TEST(sip_registrar, a_phone_that_moves_behind_a_nat_keeps_its_call) {
-    for (const std::string method : {"INVITE", "UPDATE"}) {
-        SCOPED_TRACE(method);
-        sip_registrar_rig rig;
-        rig.admit(7);
-        app_call& app = rig.connect_incoming();
-        const sip_socket_addr outside{ip_addr::v4(198, 51, 100, 7), 40001};
-        sip_peer registering = phone_of("100", ip_addr::v4(192, 168, 1, 5));
-        rig.peer.addr = registering.addr;
-        rig.peer.contact = registering.contact;
-        rig.net.datagram(outside, rig.peer.request(method, {.body = sdp_of_peer()}));
-        if (method == "INVITE")
-            rig.net.datagram(outside, rig.peer.request("ACK"));
-        rig.pass(60 * ticks_per_second);
-        rig.net.datagram(outside, registering.request("REGISTER"));
-        rig.confirm_discovery();
-        rig.confirm_registration(8);
-        rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
-        app.send(sig_event_rel{});
-        EXPECT_EQ(rig.last("BYE").to, outside);
-    }
+    sip_registrar_rig rig;
+    rig.admit(7);
+    app_call& app = rig.connect_incoming();
+    const sip_socket_addr outside{ip_addr::v4(198, 51, 100, 7), 40001};
+    sip_peer registering = phone_of("100", ip_addr::v4(192, 168, 1, 5));
+    rig.peer.addr = registering.addr;
+    rig.peer.contact = registering.contact;
+    rig.net.datagram(outside, rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+    rig.net.datagram(outside, rig.peer.request("ACK"));
+    rig.pass(60 * ticks_per_second);
+    rig.net.datagram(outside, registering.request("REGISTER"));
+    rig.confirm_discovery();
+    rig.confirm_registration(8);
+    rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
+    app.send(sig_event_rel{});
+    EXPECT_EQ(rig.last("BYE").to, outside);
+}
+
+TEST(sip_registrar, an_update_without_password_does_not_divert_the_calls_of_a_phone) {
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    rig.connect_incoming(rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+    sip_peer thief = rig.peer; // in the same network, or with a forged source address
+    thief.contact = lib_string("<sip:100@%a>", intruder);
+    rig.receive(thief.request("UPDATE", {.body = sdp_of_peer()}));
+    call_registered(rig, 7);
+    EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
 }
 
 TEST(sip_registrar, a_phone_that_has_moved_and_renews_its_subscription_is_notified_there) {
