@@ -331,9 +331,9 @@ static std::string_view number_of_caller(const pbx_connector_api& leg) {
 
 // Another system may lead a call back and give it all hops again. It then looks like a new call
 // from the same caller, behind one more access code. But other callers may have the same number or
-// none, and all wait at a hotline, so the limit is as high as for hops. It is low for a fork if the
-// caller already rings elsewhere: each round rings the user's phone again, and takes two more
-// channels of the line.
+// none, and all wait at a hotline, so the limit is as high as for hops. It is lower for a fork:
+// each round rings the user's phones again, and a mobile doesn't ring for that many callers at
+// once. It is lowest if the caller has a number and already rings elsewhere, and so isn't lost.
 bool call_attempt::keeps_coming_back(const pbx_user& leg_owner, const sig_event_setup& setup,
                                      branch on) const {
     const pbx_user* const from = caller().user();
@@ -347,8 +347,8 @@ bool call_attempt::keeps_coming_back(const pbx_user& leg_owner, const sig_event_
         const std::string_view before = number_of_caller(*in);
         return before.empty() ? number.empty() : number.ends_with(before);
     };
-    const bool rings_elsewhere = on == branch::fork && !caller().links().called_legs().empty();
-    const int most_rounds = !rings_elsewhere ? 64 : number.empty() ? 8 : 3;
+    const bool rings_elsewhere = !caller().links().called_legs().empty();
+    const int most_rounds = on != branch::fork ? 64 : rings_elsewhere && !number.empty() ? 3 : 8;
     return std::ranges::count_if(leg_owner.calls().legs(), may_be_earlier_round) >= most_rounds;
 }
 

@@ -259,11 +259,18 @@ TEST(pbx_fork, a_phone_deflects_the_call_again_if_the_next_group_rings) {
 // The other system is behind a SIP line, over which calls don't say that they were forked. Some
 // systems give each call all hops again.
 TEST(pbx_fork, forks_that_another_system_leads_back_make_few_calls) {
-    for (const bool counts_hops : {true, false}) {
+    const struct {
+        bool counts_hops, users_have_phones;
+        size_t most_calls;
+    } cases[] = {{true, true, 9}, {false, true, 9}, {false, false, 20}};
+    for (const auto& [counts_hops, users_have_phones, most_calls] : cases) {
         office rig;
         const pbx_phone line = rig.add_gateway();
         for (const auto& [name, number] : {std::pair("anna", "10"), {"carol", "30"}})
             rig.put_user(name, number, {"<fork e164='020'/>", "<fork e164='040'/>"});
+        if (!users_have_phones)
+            for (const pbx_phone* phone : {&rig.anna, &rig.carol})
+                rig.stack().unregister(phone->reference);
         rig.bob.dial("10");
         size_t calls = 0;
         std::vector<fake_call_ptr> returned;
@@ -280,7 +287,7 @@ TEST(pbx_fork, forks_that_another_system_leads_back_make_few_calls) {
                 returned.push_back(line.dial(std::move(setup)));
             }
         }
-        EXPECT_LT(calls, 10u) << counts_hops;
+        EXPECT_LE(calls, most_calls) << counts_hops << users_have_phones;
     }
 }
 
