@@ -3,6 +3,7 @@
 #include "common/protocol/sip/body/sip_kpml.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
@@ -43,7 +44,7 @@ sip_inbound_subscription::sip_inbound_subscription(sip_client& subscriber, sip_t
     : sip_subscription(subscriber.provider, subscriber, config.package, config.expires,
                        config.eventlist),
       client(subscriber), subscribe_(&tas), of_passing_peer_(!subscriber.registered()),
-      document_version_(config.document_version) {
+      document_version_(tas.in_dialog ? sip_next_sequence() : 0) {
     subscriptions_of_passing_peers += of_passing_peer_;
     dialog_ = {.request_uri = config.remote_target,
                .from = request.header(sip_header::to),

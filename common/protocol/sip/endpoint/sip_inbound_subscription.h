@@ -30,7 +30,6 @@ public:
         text contact, remote_target;
         uint32_t expires = 3600;
         bool eventlist = false;
-        uint32_t document_version = 0; // version of the first "dialog-info" document
     };
     sip_inbound_subscription(sip_client& subscriber, sip_tas& tas, const SIPMessage& request,
                              const config& config);
@@ -65,7 +64,9 @@ private:
     text_index<sip_inbound_subscription>::entry by_call_id_;
     serial_ptr<sip_tas> subscribe_;
     const bool of_passing_peer_;
-    uint32_t document_version_;     // version of the next "dialog-info" document
+    // Version of the next "dialog-info" document. Phones ignore a lower version than the last one
+    // (RFC 4235), so it isn't 0 if the phone renews a subscription that has ended here.
+    uint32_t document_version_;
     text digit_tag_;                // tag of the digit pattern that the subscriber has sent
     uint32_t inter_digit_time_ = 0; // in milliseconds
 };

@@ -36,11 +36,8 @@ public:
             if (known)
                 client_.subscriptions.remove(*known);
         } else if (sip_client* const moved_to = known ? newer_registration() : nullptr) {
-            subscribe_handler renewal(*moved_to, tas_, request_);
-            // Phones ignore a document with a lower version than the last one (RFC 4235).
-            renewal.document_version_ = known->next_document_version();
             client_.subscriptions.remove(*known);
-            renewal.run();
+            subscribe_handler(*moved_to, tas_, request_).run();
         } else if (known) {
             known->refresh(tas_);
         } else if (!has_room()) {
@@ -172,8 +169,7 @@ private:
                                                          : client_.registration.contact().view()),
             .expires = std::max(interval_, sip_subscription_min_interval(event_.package)),
             .eventlist = SIP_Require(request_).has_tag(sip_option_tag::eventlist) ||
-                         SIP_Supported(request_).has_tag(sip_option_tag::eventlist),
-            .document_version = document_version_};
+                         SIP_Supported(request_).has_tag(sip_option_tag::eventlist)};
         return client_.subscriptions.add(
             std::make_unique<sip_inbound_subscription>(client_, tas_, request_, config));
     }
@@ -260,7 +256,6 @@ private:
     const SIP_Event event_;
     const SIP_URI target_;
     uint32_t interval_ = 0;
-    uint32_t document_version_ = 0;
 };
 
 } // namespace

@@ -14,6 +14,11 @@ namespace tarv_os {
 // if a final response was sent before. If a final response could not be sent, the owner can try
 // another one within 32 seconds. The builders are in sip_responses.cpp.
 class sip_server_transaction : public sip_transaction {
+public:
+    // True if the request came with a To tag. The owner can't tell, because it gets every request
+    // with our tag.
+    bool in_dialog = false;
+
 protected:
     using sip_transaction::sip_transaction;
 
@@ -89,9 +94,6 @@ public:
     // True if the final response was sent three times without an ACK.
     bool was_answered_three_times() const;
 
-    // True if the INVITE came with a To tag. The owner can't tell, because it gets every INVITE
-    // with our tag.
-    bool in_dialog = false;
     bool sdp_sent_in_provisional = false; // for the owner; the transaction itself doesn't use it
 
     sip_tas_invite(by_launch, sip_transaction_user& user, const sip_destination& reply_to);

@@ -164,16 +164,13 @@ static bool expects_source_port(const SIPMessage& request) {
 static sip_transaction& open_transaction(sip_transaction_user& owner,
                                          const sip_new_request& request) {
     const auto& [addr, port] = request.reply;
-    const bool in_dialog = !sip_get_tag(request.message.header(sip_header::to)).empty();
-    sip_transaction* opened = nullptr;
-    if (request.method == sip_method::invite) {
-        sip_tas_invite& invite = sip_tas_invite::create(owner, addr, port);
-        invite.in_dialog = in_dialog;
-        opened = &invite;
-    } else {
+    sip_server_transaction* opened = nullptr;
+    if (request.method == sip_method::invite)
+        opened = &sip_tas_invite::create(owner, addr, port);
+    else
         opened = &sip_tas::create(owner, addr, port);
-    }
-    if (!in_dialog && request.method != sip_method::cancel &&
+    opened->in_dialog = !sip_get_tag(request.message.header(sip_header::to)).empty();
+    if (!opened->in_dialog && request.method != sip_method::cancel &&
         !request.message.add_to_tag(sip_next_sequence()))
         debug::printf("ERROR: Failed to add To tag!");
     return *opened;

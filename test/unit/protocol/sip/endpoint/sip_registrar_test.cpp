@@ -875,29 +875,42 @@ TEST(sip_registrar, an_update_without_password_does_not_divert_the_calls_of_a_ph
     EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
 }
 
+// A laptop is carried to the canteen and back. At home, it registers only after its last
+// registration has ended.
 TEST(sip_registrar, a_phone_that_has_moved_and_renews_its_subscription_is_notified_there) {
     sip_registrar_rig rig;
-    rig.admit(7);
     sip_peer watching = rig.peer;
     watching.call_id = "watching";
-    rig.receive(watching.request("SUBSCRIBE", {"Event: dialog\r\n"}));
-    rig.accept().send(sig_event_conn{});
-    watching.other = rig.last("NOTIFY").header("From");
-    rig.respond("NOTIFY", 200);
-    rig.pass(60 * ticks_per_second);
-    rig.peer = phone_of("100", ip_addr::v4(10, 0, 0, 10));
-    rig.admit(8);
-    watching.addr = rig.peer.addr;
-    watching.contact = rig.peer.contact;
-    rig.receive(watching.request("SUBSCRIBE", {"Event: dialog\r\n"}));
-    rig.accept().send(sig_event_conn{});
-    ASSERT_EQ(rig.sent(), "100 200 NOTIFY");
-    EXPECT_EQ(rig.last("NOTIFY").to, rig.peer.addr);
-    EXPECT_TRUE(str::contains(rig.last("NOTIFY").body(), "version='1'"));
-    rig.respond("NOTIFY", 200);
-    rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
-    EXPECT_EQ(rig.sent(), "");
-    EXPECT_TRUE(mem_client_count_is("sip_subscription", 1));
+    int version = -1;
+    const struct {
+        uint8_t host;
+        bool is_known;
+        uint32_t seconds; // until the phone moves on
+    } places[] = {{9, false, 60}, {10, false, 30}, {9, true, 200}, {11, false, 1}};
+    for (const auto& [host, is_known, seconds] : places) {
+        SCOPED_TRACE(int{host});
+        rig.peer = phone_of("100", ip_addr::v4(10, 0, 0, host));
+        if (is_known)
+            rig.request("REGISTER");
+        else
+            rig.admit(host);
+        std::ignore = rig.sent();
+        watching.addr = rig.peer.addr;
+        watching.contact = rig.peer.contact;
+        rig.receive(watching.request("SUBSCRIBE", {"Event: dialog\r\n"}));
+        rig.accept().send(sig_event_conn{});
+        ASSERT_EQ(rig.sent(), "100 200 NOTIFY");
+        EXPECT_EQ(rig.last("NOTIFY").to, rig.peer.addr);
+        EXPECT_TRUE(mem_client_count_is("sip_subscription", 1));
+        const std::string document = rig.last("NOTIFY").body();
+        const std::string_view attribute = " version='";
+        const int newer =
+            std::atoi(document.substr(document.rfind(attribute) + attribute.size()).c_str());
+        EXPECT_LT(std::exchange(version, newer), newer); // phones ignore a lower version
+        watching.other = rig.last("NOTIFY").header("From");
+        rig.respond("NOTIFY", 200);
+        rig.pass(seconds * ticks_per_second);
+    }
 }
 
 // The phone learns its public address from our responses. Over a new connection, some phones name
