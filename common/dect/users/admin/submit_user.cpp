@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// An administrator's password gives access to their rights, also at the PBX.
+// An administrator's password gives access to their rights. At the PBX, even low rights may reach
+// further than the sender's, which may be limited to a node.
 static bool gives_rights(const users_page_request& request, const submitted_user& wanted,
                          const dectuser* user) {
     const bool sets_password = !wanted.password.value_or("").empty();
