@@ -7,6 +7,7 @@
 #include "common/os/event.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace tarv_os {
@@ -118,6 +119,10 @@ public:
     // the event.
     virtual void matched_event(serial& receiver, serial& sender, event& e,
                                const script_element& element);
+
+    // The one object of the code under test that this object exists for, such as the other side of
+    // a call. Once it is gone, a new object can take the name.
+    std::optional<serial_ref> bound_for_life;
 
     void event_sent(serial& receiver, serial& sender, event& e) final;
     void serial_destroyed(serial& gone) final;

@@ -47,6 +47,9 @@ void test_object::set_name(const char* name) {
     if (!*name)
         remark("the new object has no name; write one into ret");
     name_ = name;
+    const test_object* former = find_test_object(name);
+    if (former && former->bound_for_life && !former->bound_for_life->get())
+        registry().erase(name_);
     if (!registry().emplace(name_, this).second) {
         if (*name)
             remark(lib_string("there is another %s already", name));

@@ -17,6 +17,13 @@
 
 namespace tarv_os {
 
+// Binds a double to the one object that it exists for.
+template <class Double>
+void bind_for_life(Double& made, serial& to, context_t context = 0) {
+    made.bind(to, context);
+    made.bound_for_life = &to;
+}
+
 // Makes a serial, or an interface derived from it, available to scripts under a name.
 template <std::derived_from<serial> Interface = serial>
 class test_double : public Interface, public test_object {
@@ -35,7 +42,7 @@ public:
     // Becomes the user of an object of the code under test. The object must not be destroyed before
     // the script says "deleted".
     void play_user_of(serial& object) {
-        this->bind(object, 0);
+        bind_for_life(*this, object);
         object.delete_watcher = this;
     }
 
@@ -68,7 +75,7 @@ protected:
     Object* create(const char* call, serial& user, context_t context,
                    const std::string& attributes = {}) {
         Object* made = create<Object>(call, attributes);
-        made->bind(user, context);
+        bind_for_life(*made, user, context);
         return made;
     }
 };

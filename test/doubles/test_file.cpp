@@ -17,7 +17,7 @@ public:
             creating_step("create_file", script_attribute("name", str::view(name)));
         step.accept_unused("name"); // shown in errors, but not compared
         auto* file = new test_file(step.attribute("ret"));
-        file->bind(user, context);
+        bind_for_life(*file, user, context);
         return file;
     }
     serial* create_directory(serial&, context_t, const char*, bool) override { return nullptr; }

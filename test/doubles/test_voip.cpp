@@ -30,7 +30,7 @@ public:
         const script_element step = creating_step("create_voip_signaling", empty_ret);
         auto* made = new test_signal(step.attribute("ret"), step.attribute("sig_protocol"));
         if (config.user)
-            made->bind(*config.user, config.context);
+            bind_for_life(*made, *config.user, config.context);
         return made;
     }
 
@@ -56,7 +56,7 @@ public:
     serial* get_serial() override { return user(); }
     void use(serial* object) {
         if (object)
-            bind(*object, 0);
+            bind_for_life(*this, *object);
     }
 };
 
