@@ -33,8 +33,8 @@ public:
     // Sends SIG_REL to the call layer. The endpoint then ends if it isn't used any more.
     void unbind(sip_call& call, const sip_release& why = {});
     void unbind_all();
-    // Call this when the phone logs out or the call layer no longer accepts it. It stops ringing,
-    // and its user hears the end of the call.
+    // Call this when the phone's registration ends. The phone stops ringing, and its user hears the
+    // end of the call.
     void end_all();
     // Call this when the phone may have restarted. Soon asks it whether it still has its calls.
     void verify_sessions();

@@ -603,29 +603,31 @@ TEST(sip_registrar, a_phone_that_hangs_up_before_its_offer_is_answered_leaves_no
     EXPECT_TRUE(mem_client_count_is("sip_tac_invite", 0));
 }
 
-TEST(sip_registrar, a_phone_that_logs_out_or_is_refused_gets_the_end_of_its_call) {
-    for (const auto& [answers, is_refused] :
-         {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
-        sip_registrar_rig rig;
-        rig.admit(7);
-        call_registered(rig, 7);
-        rig.respond("INVITE", answers ? 200 : 180, {"", answers ? sdp_of_peer() : ""});
-        std::ignore = rig.sent();
-        if (is_refused) { // after a change of the call layer's settings
+TEST(sip_registrar, a_phone_gets_the_end_of_its_call_when_its_registration_ends) {
+    const std::function<void(sip_registrar_rig&)> endings[] = {
+        [](sip_registrar_rig& rig) { rig.request("REGISTER", {"Expires: 0\r\n"}); },
+        [](sip_registrar_rig& rig) { rig.pass(122 * ticks_per_second); },
+        [](sip_registrar_rig& rig) { // after a change of the call layer's settings
             rig.gatekeeper.send(ras_event_registration_verify{});
             rig.gatekeeper.send(ras_event_registration_reject{
                 .context = rig.gatekeeper.last<ras_event_registration>().context, .verify = true});
-        } else {
-            rig.request("REGISTER", {"Expires: 0\r\n"});
+        }};
+    for (const auto& registration_ends : endings)
+        for (const bool answers : {false, true}) {
+            sip_registrar_rig rig;
+            rig.admit(7);
+            call_registered(rig, 7);
+            rig.respond("INVITE", answers ? 200 : 180, {"", answers ? sdp_of_peer() : ""});
+            std::ignore = rig.sent();
+            registration_ends(rig);
+            EXPECT_TRUE(rig.sent().ends_with(answers ? "BYE" : "CANCEL"));
+            app_call& app = rig.calls.back();
+            std::ignore = app.received_until_release();
+            EXPECT_EQ(app.last<sig_event_rel>().cause.is(cause_subscriber_absent), !answers);
+            app.close();
+            rig.pass(ticks_per_second);
+            EXPECT_EQ(rig.sent(), answers ? "BYE" : "CANCEL"); // the first may be lost
         }
-        EXPECT_TRUE(rig.sent().ends_with(answers ? "BYE" : "CANCEL"));
-        app_call& app = rig.calls.back();
-        std::ignore = app.received_until_release();
-        EXPECT_EQ(app.last<sig_event_rel>().cause.is(cause_subscriber_absent), !answers);
-        app.close();
-        rig.pass(ticks_per_second);
-        EXPECT_EQ(rig.sent(), answers ? "BYE" : "CANCEL"); // the first may be lost
-    }
 }
 
 TEST(sip_registrar, a_phone_that_logs_out_has_not_received_an_unanswered_text_message) {
