@@ -113,7 +113,8 @@ bool dtmffty_call::peer_event_while_parked(event& e) {
     if (endpoint_->user().remote_controlled() && remote_control_facility(*facility))
         return true;
     dtmffty_call* const asking = partner_; // the call in which the user has dialled the park code
-    if (!asking)
+    // A user who hangs up before the party is parked transfers it. The handset needs the result.
+    if (!asking || std::ranges::any_of(facilities, &event::is<fty_event_ct_initiate_result>))
         return false;
     if (std::ranges::any_of(facilities, is_park_refusal)) {
         asking->play(call_signal::congestion);

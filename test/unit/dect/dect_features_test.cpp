@@ -179,6 +179,23 @@ TEST(dect_features, park_and_retrieve_a_call) {
     rig.is_over(bob);
 }
 
+// Over SIP the PBX parks no calls, and doesn't say so.
+TEST(dect_features, give_a_caller_back_who_was_not_parked) {
+    feature_office rig(voip_protocol::sip);
+    const fake_call_ptr anna = rig.anna_dials("20");
+    agreeing_party& bob = rig.answer(rig.bob);
+    rig.press(*anna, "R*161");
+    anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    rig.wait(100);
+    const fake_call_ptr again = rig.call_to_anna();
+    ASSERT_TRUE(again);
+    again->answer();
+    rig.wait(100);
+    EXPECT_TRUE(rig.talk(*again, bob));
+    again->hang_up();
+    rig.is_over(bob);
+}
+
 TEST(dect_features, enable_call_waiting) {
     for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
         SCOPED_TRACE(static_cast<unsigned>(to_pbx));
