@@ -268,6 +268,18 @@ TEST(dect_features, call_back_when_the_other_party_is_free) {
     }
 }
 
+TEST(dect_features, let_a_handset_ring_as_soon_as_its_user_has_hung_up_on_a_busy_tone) {
+    feature_office rig(voip_protocol::h323);
+    const fake_call_ptr anna = rig.anna_dials("20");
+    rig.bob.listener.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+    rig.wait(50);
+    anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    EXPECT_TRUE(anna->is_over());
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    EXPECT_TRUE(rig.call_to_anna());
+    rig.hangs_up(bob);
+}
+
 TEST(dect_features, call_services_by_their_names) {
     for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
         feature_office rig(to_pbx, "/service-uri carl,bob");

@@ -64,10 +64,12 @@ void dectradio_call::on_disc(const sig_event_disc& disc) {
     if (radio_master_leg* const unit = parts_->legs.conference())
         parts_->calls.release(*unit, cause_ie::of(cause_normal));
 
+    // With feature codes, a disconnected call stays until the user has hung up.
     const radio_master_leg* const active = parts_->legs.active();
-    const bool master_answers = active ? active->state() != master_leg_state::disc_in
-                                       : parts_->legs.any({leg_place::released});
-    if (!calls_go_on && !master_answers && !parts_->clearing.will_release_handset())
+    const bool is_over = active ? active->state() == master_leg_state::disc_in
+                                : !parts_->legs.any({leg_place::released}) &&
+                                      !parts_->clearing.will_release_handset();
+    if (!calls_go_on && is_over)
         parts_->handset.to_air(sig_event_rel{});
 }
 
