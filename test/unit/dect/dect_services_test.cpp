@@ -134,6 +134,22 @@ TEST(dect_services, switches_to_one_waiting_caller_and_rejects_another) {
     EXPECT_TRUE(anna->is_over());
 }
 
+// The user presses R to take the waiting call, but forgets the 2, and gives up.
+TEST(dect_services, rings_for_a_waiting_caller_after_an_unfinished_consultation) {
+    dect_office rig;
+    const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
+    agreeing_party& bob = rig.answer(rig.bob);
+    agreeing_party& carl = rig.dial(rig.carl, "10");
+    rig.press(*anna, "R");
+    rig.wait(300); // until the PBX has stopped waiting for a number
+    anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    rig.is_over(bob);
+    const fake_call_ptr again = answer_at(rig, dect_office::annas_handset);
+    EXPECT_TRUE(rig.talk(*again, carl));
+    again->hang_up();
+    rig.is_over(carl);
+}
+
 TEST(dect_services, talks_to_the_target_after_a_phone_transfers_the_call) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");

@@ -64,11 +64,14 @@ void dectradio_call::on_disc(const sig_event_disc& disc) {
     if (radio_master_leg* const unit = parts_->legs.conference())
         parts_->calls.release(*unit, cause_ie::of(cause_normal));
 
-    // With feature codes, a disconnected call stays until the user has hung up.
-    const radio_master_leg* const active = parts_->legs.active();
-    const bool is_over = active ? active->state() == master_leg_state::disc_in
-                                : !parts_->legs.any({leg_place::released}) &&
-                                      !parts_->clearing.will_release_handset();
+    // With feature codes, a disconnected call stays until the user has hung up. The end of a held
+    // call also ends the handset's call, unless another caller waits.
+    const leg_set& legs = parts_->legs;
+    const radio_master_leg* const active = legs.active();
+    const bool is_over =
+        active ? active->state() == master_leg_state::disc_in
+               : (!legs.any({leg_place::released}) || legs.any({leg_place::waiting})) &&
+                     !parts_->clearing.will_release_handset();
     if (!calls_go_on && is_over)
         parts_->handset.to_air(sig_event_rel{});
 }
