@@ -3,6 +3,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/routed_setup.h"
 #include "common/pbx/routing/tone.h"
 #include "common/pbx/routing/visible_parties.h"
@@ -116,6 +117,8 @@ bool handle_hold(pbx_connector_api& leg, const event& facility) {
         return is_for_former_peer(leg, facility);
     leg.marks().left_on_hold = former_hold::none;
     leg.marks().has_held |= holds;
+    if (!holds && leg.state().has(call_flag::holding))
+        pbx_transfering::party_retrieved(leg);
     if (!leg.marks().holds_by_pbx) {
         if (asks)
             leg.marks().last_request = holds ? hold_request::hold : hold_request::retrieve;

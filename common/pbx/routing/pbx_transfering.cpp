@@ -4,6 +4,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/routing/visible_parties.h"
 #include "common/pbx/users/user_calls.h"
@@ -98,6 +99,21 @@ void pbx_transfering::return_party(pbx_connector_api& transferring) {
     follow(transferring);
     if (pbx_transfering* made = of(*party))
         made->call_back_later();
+}
+
+void pbx_transfering::party_retrieved(const pbx_connector_api& transferring) {
+    const pbx_connector_api* const party = transferring.links().peer();
+    pbx_transfering* const under_way = party ? of(*party) : nullptr;
+    if (!under_way || under_way->transferring_id_ != transferring.id())
+        return;
+    const std::vector<pbx_connector_api*> called_legs = party->links().called_legs();
+    const auto rings = [](const pbx_connector_api* called_leg) {
+        return called_leg->state().is(call_state::alerting);
+    };
+    if (std::ranges::none_of(called_legs, rings))
+        return;
+    under_way->failed(cause_ie::of(cause_normal));
+    unlink_and_release(called_legs);
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
