@@ -63,7 +63,7 @@ private:
     void on(const ras::unregistration_request& urq, const received& in);
     void on(const ras::unregistration_confirm&, const received& in);
     void keep_alive(const ras::registration_request& rrq, const received& in);
-    void register_again(h323_ras_client& known, const packet& aliases, const received& in);
+    void register_again(h323_ras_client& known, const client_request& request, const received& in);
     void check_and_offer(h323_ras_client& client, bool feature_missing, const received& in);
     void refuse(h323_ras_client& client, const received& in, const char* why,
                 const client_refusal& refusal);

@@ -133,7 +133,7 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
 
     h323_ras_client* client = clients_.find(path.remote, path.connection);
     if (client && !client->is_discovered())
-        return register_again(*client, request.aliases, in);
+        return register_again(*client, request, in);
     // The endpoint may already be registering, over UDP instead of its connection or vice versa.
     if (const h323_ras_client* twin = clients_.find(path.remote, !path.connection);
         !client && twin && twin->current_state() == h323_ras_client::state::registering)
@@ -153,10 +153,12 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
 
 // If a registered endpoint repeats its request, our confirm was lost, so send the confirm again.
 // Any other request only ends the existing registration. The endpoint gets no answer, so it repeats
-// the request, and that registers it.
-void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
+// the request, and that registers it. A restarted endpoint may differ only in its port for calls.
+void h323_ras::register_again(h323_ras_client& known, const client_request& request,
+                              const received& in) {
     if (known.seen_alive() || in.path.remote != known.identity.path.remote ||
-        !aliases.equal(known.request().aliases)) {
+        request.call_address != known.request().call_address ||
+        !request.aliases.equal(known.request().aliases)) {
         if (proof_of(known, in) == replay_guard::shown::first)
             release(known);
     } else if (known.is_registered() &&

@@ -141,6 +141,16 @@ TEST_F(h323_gatekeeper, a_retransmitted_request_is_confirmed_again_and_a_new_one
     EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION");
 }
 
+TEST_F(h323_gatekeeper, an_endpoint_that_restarts_at_another_port_for_calls_registers_again) {
+    ras::registration_request rrq = phone.rrq("anna");
+    phone.send(1, rrq);
+    ++rrq.call_address.port;
+    phone.send(1, rrq);
+    phone.send(1, rrq);
+    EXPECT_EQ(wire(), "RRQ RCF RRQ RRQ RCF");
+    EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION RAS_REGISTRATION");
+}
+
 TEST_F(h323_gatekeeper, a_registration_is_verified) {
     log_in(phone, "anna");
     first.line = nullptr;
