@@ -21,7 +21,7 @@ bool sip_app_command::transaction_is_open() const {
 }
 
 bool sip_app_command::peer_awaits_final_answer() const {
-    return call_.invites.opening() && peer_.offers() && !peer_.empty();
+    return peer_has_early_answer() && !peer_.empty();
 }
 
 bool sip_app_command::peer_has_early_answer() const {

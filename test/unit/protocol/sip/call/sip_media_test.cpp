@@ -471,6 +471,24 @@ TEST(sip_media, an_offer_after_the_answer_waits_for_the_ack) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
+// One phone plays a tone, and another one answers. If that one has an H.323 line, its media follow
+// SIG_CONN.
+TEST(sip_media, a_caller_with_early_media_is_notified_of_the_media_of_the_phone_that_answers) {
+    sip_gateway_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer()});
+    app_call& app = rig.accept();
+    app.send(sig_event_progress{.media = app_media(select), .in_band_info = true});
+    app.send(sig_event_conn{});
+    app.send_media({.command = request, .channel = any_channel});
+    EXPECT_EQ(rig.sent(), "183 200");
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.peer_answers("", 6000);
+    app.send_media(media_of("G711A", select, channels_type::remote, 4100));
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4100 RTP/AVP 8 13");
+}
+
 // The offer of the other leg usually follows SIG_CONN at once, so the 200 waits for it.
 TEST(sip_media, a_late_offer_does_not_end_an_answered_call) {
     sip_gateway_rig rig;
