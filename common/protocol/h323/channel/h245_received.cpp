@@ -77,6 +77,8 @@ void h245_session::receive_in_pause(const h245_message& message) {
         media.recv_clc_ack(closed->number);
     } else if (const auto* request = std::get_if<h245_determination>(&message)) {
         h245_dispatch(*request);
+    } else if (const auto* ack = std::get_if<h245_determination_ack>(&message)) {
+        determination_.recv_msd_ack(*ack); // the peer awaits our own before a new request
     } else {
         receive_always(message);
     }

@@ -614,6 +614,13 @@ TEST_F(h245_session, answers_a_master_slave_determination_during_a_pause) {
     EXPECT_FALSE(answer_to<h245_determination_ack>(h245_determination{60, 1}).receiver_is_master);
 }
 
+TEST_F(h245_session, confirms_a_determination_that_ends_during_a_pause) {
+    end.tell(channel_event_pause{});
+    serial_queue_run();
+    EXPECT_FALSE(
+        answer_to<h245_determination_ack>(h245_determination_ack{true}).receiver_is_master);
+}
+
 TEST_F(h245_session, survives_unreadable_messages) {
     end.receive_h245(packet(bytes("02 30")));
     EXPECT_EQ(rig.debug(), "H245 decode error");
