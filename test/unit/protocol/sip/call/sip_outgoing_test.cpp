@@ -422,14 +422,18 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
     }
 }
 
-TEST(sip_outgoing, the_offer_of_the_answer_replaces_that_of_an_announcement) {
-    outgoing_rig rig;
-    app_call& app = rig.call_out("100", app_media(request));
-    rig.respond("INVITE", 183, {"", sdp_of_peer(1, "", 6002)});
-    rig.peer_answers("", 6004);
-    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6004);
-    app.send_media(app_media(select));
-    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+TEST(sip_outgoing, the_offer_of_the_answer_replaces_an_early_one) {
+    const std::string announcement = sdp_of_peer(1, "", 6002);
+    const std::string no_streams = announcement.substr(0, announcement.find("m="));
+    for (const std::string& early : {announcement, no_streams}) {
+        outgoing_rig rig;
+        app_call& app = rig.call_out("100", app_media(request));
+        rig.respond("INVITE", 183, {"", early});
+        rig.peer_answers("", 6004);
+        EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6004);
+        app.send_media(app_media(select));
+        EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+    }
 }
 
 // The other leg may make an offer at the same time as the peer. The call layer later sends an
