@@ -34,12 +34,14 @@ std::string header_lines_of(const SIP_URI& target) {
     return lines;
 }
 
-// Finds the peer's other call, which the peer wants to join with this one. Null if there is none.
+// Finds the peer's other call, which the peer wants to join with this one. Null if there is none,
+// or if it has just ended: its party must be called again.
 sip_call* find_consultation(const sip_client& client, const sip_tas& tas, const SIP_URI& target) {
     if (target.replaces.empty())
         return nullptr;
     sip_call* found = sip_find_replaced_call(client.port(), SIP_Replaces(target.replaces));
-    const sip_client* peer = found ? found->client() : nullptr;
+    const bool has_party = found && found->state() != sip_call_state::disconnected;
+    const sip_client* peer = has_party ? found->client() : nullptr;
     return peer && (peer == &client || peer->admission.is_at_peer(tas.source_addr(), found))
                ? found
                : nullptr;

@@ -223,6 +223,17 @@ TEST(sip_transfer, a_refer_for_two_local_calls_makes_the_call_layer_join_them) {
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().id, 7u);
 }
 
+TEST(sip_transfer, a_party_that_has_just_hung_up_is_called_again) {
+    talking_rig rig;
+    const sip_peer first = std::exchange(rig.peer, {.call_id = "c2"});
+    rig.connect_incoming().send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    ASSERT_EQ(rig.sent(), "BYE"); // the peer hasn't answered it yet
+    rig.peer = first;
+    rig.refer("<sip:200@a?Replaces=c2%3Bfrom-tag%3Dp>");
+    EXPECT_EQ(rig.sent(), "202");
+    EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().rerouting.digits(), "200");
+}
+
 TEST(sip_transfer, a_held_party_may_request_a_transfer) {
     talking_rig rig;
     rig.app.send_facility(fty_event_remote_hold{});
