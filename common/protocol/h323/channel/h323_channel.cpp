@@ -92,6 +92,9 @@ void h323_channel::select_mode(const packet& descriptor) {
         create_media(channels::decode(descriptor));
     else if (local_.mode() != media_mode::none)
         end_start(start_result::ready);
+    if (local_.is_transit())
+        for (packet& messages : early_messages_.take())
+            session_.transit_filter(std::move(messages));
 }
 
 void h323_channel::create_media(const channels& descriptor) {
@@ -249,6 +252,8 @@ void h323_channel::on_dtmf(ph_event_dtmf& e) {
 void h323_channel::on_message(channel_event_msg& e) {
     if (local_.is_transit() || local_.mode() == media_mode::start)
         session_.transit_filter(std::move(e.data));
+    else if (local_.mode() == media_mode::none)
+        early_messages_.add(std::move(e.data));
 }
 
 // ---- Callbacks of the RTP channel

@@ -171,6 +171,9 @@ private:
     h245_session session_;
     running_media running_;
     fast_connect fast_connect_;
+    // Messages of the other leg's peer that arrive before the call layer's first event with media,
+    // which may still wait for the call's admission.
+    h245_backlog early_messages_;
 
     p_timer delay_timer_{*this, 0, 0, p_timer::calls::timeoutx};
     unpause_state unpause_;

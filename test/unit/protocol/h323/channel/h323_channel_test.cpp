@@ -463,6 +463,21 @@ TEST(h323_channel, limits_the_messages_that_wait_for_a_session) {
     EXPECT_GT(sent_by<h245_delay_response>(phone).size(), 100);
 }
 
+// The other leg's peer may answer before this leg's call has been admitted.
+TEST(h323_channel, passes_on_messages_that_arrive_before_the_first_media) {
+    channel_rig rig;
+    leg &phone = rig.add(), &end = rig.add();
+    end.settings = phone.settings = slow_and_tunneled;
+    rig.wire(phone, end);
+    phone.order(leg::setup, {rig.own_media(), channels_command::proposal});
+    serial_queue_run();
+    end.tell(channel_event_msg{h245_encode(h245_delay_request{})});
+    serial_queue_run();
+    end.order(leg::connect, {packet_from_type(channels_type::h323), channels_command::select});
+    serial_queue_run();
+    EXPECT_EQ(sent_by<h245_delay_request>(end).size(), 1);
+}
+
 // A peer ignores a capability set with the same number as the previous one.
 TEST(h323_channel, renumbers_the_capability_sets_of_the_other_legs_peers) {
     channel_rig rig;
