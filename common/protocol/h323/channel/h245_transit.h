@@ -17,22 +17,18 @@ public:
     void collect() { collecting_ = true; }
     void flush();
 
-    // Set this while the other leg waits for the call's event. Until it gets that event, it has no
-    // media mode, and would drop the messages.
-    void set_other_leg_unaware(bool unaware) { other_leg_unaware_ = unaware; }
     // Sends the peer's stored capability set to the other leg before other messages: a paused peer
     // sends its capabilities only after receiving a set.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
     // Sends the capability set to the other leg, unless a stored set was sent instead. Returns
-    // false if the set must wait like other messages, which an empty set always does.
+    // false for an empty set, which must wait like other messages.
     bool try_forward(const packet& capability_set, bool is_empty);
 
 private:
     serial& channel_;
     queue messages_;
     bool collecting_ = false;
-    bool other_leg_unaware_ = false;
     bool set_forwarded_ = false; // a stored set was sent, so the peer's next set isn't forwarded
 };
 
