@@ -191,4 +191,19 @@ void release_if_idle(relay_entity& call) {
     call.relay.calls.remove(call);
 }
 
+// Transfers at both ends of a chain of calls can connect it to a ring without any user. Then
+// notifications of new parties, or media proposals, circulate for ever. Their frequency, which no
+// other call reaches, tells such a ring.
+bool end_ring(relay_connector& from) {
+    constexpr uint32_t most_a_second = 64;
+    if (++from.updates % most_a_second) // the usual call never needs the date
+        return false;
+    const int64_t now = kernel::get_date();
+    if (std::exchange(from.last_checked, now) != now)
+        return false;
+    for (relay_connector* leg : {&from.entity.outgoing, &from.entity.incoming})
+        leg->send(sig_event_rel{});
+    return true;
+}
+
 } // namespace tarv_os

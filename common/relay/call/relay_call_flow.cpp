@@ -39,24 +39,11 @@ private:
 
     // ---- Before the answer
 
-    // In a ring of calls without any user, media proposals circulate for ever. Their frequency,
-    // which no other call reaches, tells such a ring.
-    bool is_in_ring() {
-        constexpr uint32_t most_a_second = 64;
-        if (++from_.media_changes % most_a_second)
-            return false;
-        const int64_t now = kernel::get_date();
-        return std::exchange(from_.media_counted, now) == now;
-    }
-
     void on_channels(sig_event_channels& e) {
         if (!to_.has_call())
             return;
-        if (is_in_ring()) {
-            for (relay_connector* leg : {&call_.outgoing, &call_.incoming})
-                leg->send(sig_event_rel{});
+        if (end_ring(from_))
             return;
-        }
         adjust_media(from_, e.media);
         to_.send(std::move(event_));
     }

@@ -54,9 +54,8 @@ struct leg_properties {
     bool is_transfer_target = false;
     std::optional<tone> playing;
     call_link<relay_connector> replaces; // leg to be released when this one is answered
-    uint32_t changes_at_once = 0;        // how often the party was replaced within one second
-    uint32_t media_changes = 0;
-    std::optional<int64_t> media_counted; // when the number of media changes was last checked
+    uint32_t updates = 0;                // new parties and media proposals from this party
+    std::optional<int64_t> last_checked; // date at which end_ring() last checked their frequency
 
     const char *media_prot = nullptr, *media_mode = nullptr;
     sig_event_media_info::direction tx_media, rx_media;

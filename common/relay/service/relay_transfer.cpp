@@ -435,28 +435,14 @@ private:
             action = known;
     }
 
-    // Transfers at both ends of a chain of calls can connect it to a ring without any user. Then
-    // notifications of new parties circulate for ever. Their frequency, which no other call
-    // reaches, tells such a ring.
-    static constexpr uint32_t most_changes_a_second = 20;
-    void count_change(int64_t last_change) {
-        const bool same_second = call.progress.dates().connected == last_change;
-        from.changes_at_once = same_second ? from.changes_at_once + 1 : 0;
-    }
-
     void on_complete(fty_event_ct_complete& e) {
-        const int64_t last_change = call.progress.dates().connected;
+        if (end_ring(from))
+            return;
         party_number& number = e.redirection.number;
         party_number now = map_at(from, map_direction::in, number_role::calling, number);
         if (!now && !e.redirection.name) // the new party withholds its number
             now.set_restricted(true);
         change_party(from, std::move(now), e.redirection.name);
-        count_change(last_change);
-        if (from.changes_at_once > most_changes_a_second) {
-            for (relay_connector* leg : {&call.outgoing, &call.incoming})
-                leg->send(sig_event_rel{});
-            return;
-        }
         clear_hold(to);
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
         if (number.is_restricted() && to.uses(voip_protocol::h323)) {

@@ -23,17 +23,23 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     EXPECT_TRUE(transferred->closed());
 }
 
-// A user who connects both ends of the same call leaves a ring.
-TEST(relay_transfer, a_ring_in_which_media_proposals_circulate_is_released) {
-    for (const bool is_ring : {false, true}) {
-        services_rig rig;
-        const auto [one, other] = rig.connect("GW1", "GW2", "20");
-        for (int i = 0; i < 1000 && !one->is_over(); ++i) {
-            kernel::set_date(1'000'000'000 + (is_ring ? 0 : i / 50));
-            one->send(sig_event_channels{.media = app_media(channels_command::proposal)});
+// A user who connects both ends of the same call leaves a ring, in which these events circulate.
+TEST(relay_transfer, a_ring_of_calls_is_released) {
+    const std::function<void(fake_call&)> updates[] = {
+        [](fake_call& leg) {
+            leg.send(sig_event_channels{.media = app_media(channels_command::proposal)});
+        },
+        [](fake_call& leg) { leg.send_facility(fty_event_ct_complete{}); }};
+    for (const auto& update : updates)
+        for (const bool is_ring : {false, true}) {
+            services_rig rig;
+            const auto [one, other] = rig.connect("GW1", "GW2", "20");
+            for (int i = 0; i < 1000 && !one->is_over(); ++i) {
+                kernel::set_date(1'000'000'000 + (is_ring ? 0 : i / 50));
+                update(*one);
+            }
+            EXPECT_EQ(one->is_over() && other->is_over(), is_ring);
         }
-        EXPECT_EQ(one->is_over() && other->is_over(), is_ring);
-    }
 }
 
 // A branch dials 8 before the numbers of the head office.
