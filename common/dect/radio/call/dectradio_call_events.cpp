@@ -55,6 +55,19 @@ void dectradio_call::on_info(sig_event_info& info) {
         parts_->anonymous.dial(info);
 }
 
+// Returns true if nothing else would end the handset's call after its user has hung up. Usually the
+// master's answer does.
+static bool ends_at_hang_up(const radio_call_parts& parts) {
+    const leg_set& legs = parts.legs;
+    // With feature codes, a disconnected call stays until the user has hung up.
+    if (const radio_master_leg* const active = legs.active())
+        return active->state() == master_leg_state::disc_in;
+    // The end of a held call also ends the handset's call, unless another caller waits.
+    const bool ends_with_held_call =
+        legs.any({leg_place::released}) && !legs.any({leg_place::waiting});
+    return !ends_with_held_call && !parts.clearing.will_release_handset();
+}
+
 void dectradio_call::on_disc(const sig_event_disc& disc) {
     parts_->menu.close();
     const bool calls_go_on = parts_->transfers.hang_up(disc);
@@ -64,15 +77,7 @@ void dectradio_call::on_disc(const sig_event_disc& disc) {
     if (radio_master_leg* const unit = parts_->legs.conference())
         parts_->calls.release(*unit, cause_ie::of(cause_normal));
 
-    // With feature codes, a disconnected call stays until the user has hung up. The end of a held
-    // call also ends the handset's call, unless another caller waits.
-    const leg_set& legs = parts_->legs;
-    const radio_master_leg* const active = legs.active();
-    const bool is_over =
-        active ? active->state() == master_leg_state::disc_in
-               : (!legs.any({leg_place::released}) || legs.any({leg_place::waiting})) &&
-                     !parts_->clearing.will_release_handset();
-    if (!calls_go_on && is_over)
+    if (!calls_go_on && ends_at_hang_up(*parts_))
         parts_->handset.to_air(sig_event_rel{});
 }
 
