@@ -258,7 +258,7 @@ void sip_registration::expired() {
     client_.provider.log_error(client_, error_registration_expired, "Registration expired",
                                lib_string("<reg_expired aor='%s' contact='%s' />",
                                           str::xml_escape(client_.aor), str::xml_escape(contact_)));
-    client_.calls.end_all(); // the phone may still work, and only renew its registration too late
+    client_.calls.end_all(); // a phone that renews its registration too late still has its calls
     client_.unregister();
 }
 
