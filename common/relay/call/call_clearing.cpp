@@ -195,7 +195,7 @@ void release_if_idle(relay_entity& call) {
 // notifications of new parties, or media proposals, circulate for ever. Their frequency, which no
 // other call reaches, tells such a ring.
 bool end_ring(relay_connector& from) {
-    constexpr uint32_t most_a_second = 64;
+    constexpr uint32_t most_a_second = 20;
     if (++from.updates % most_a_second) // the usual call never needs the date
         return false;
     const int64_t now = kernel::get_date();

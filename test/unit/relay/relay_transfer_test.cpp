@@ -35,7 +35,7 @@ TEST(relay_transfer, a_ring_of_calls_is_released) {
             services_rig rig;
             const auto [one, other] = rig.connect("GW1", "GW2", "20");
             for (int i = 0; i < 1000 && !one->is_over(); ++i) {
-                kernel::set_date(1'000'000'000 + (is_ring ? 0 : i / 50));
+                kernel::set_date(1'000'000'000 + (is_ring ? 0 : i / 10));
                 update(*one);
             }
             EXPECT_EQ(one->is_over() && other->is_over(), is_ring);
