@@ -2,6 +2,7 @@
 
 #include "common/os/debug.h"
 #include "common/pbx/client/client.h"
+#include "common/pbx/pbx_api.h"
 #include "common/protocol/ldap/ldap_event.h"
 
 namespace tarv_os {
