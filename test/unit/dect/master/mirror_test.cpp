@@ -1,8 +1,8 @@
 #include "common/dect/master/peers/mirror_decision.h"
 #include "common/dect/users/credentials.h"
 #include "common/dect/users/dectusers.h"
-#include "common/protocol/ldap/ldap_api.h"
 #include "test/unit/dect/master/peer_messages.h"
+#include "test/unit/rig/played_directory.h"
 
 #include <gtest/gtest.h>
 
@@ -38,20 +38,8 @@ namespace {
 constexpr ip_addr other_mirror = ip_addr::v4(192, 0, 2, 9);
 
 // The directory service of this device. It copies the other mirror's directory, and offers its own.
-struct copying_directory : event_recorder<ldapapi> {
-    using event_recorder::event_recorder;
-    event_recorder<ldap_conn> replicator{"REPLICATOR"};
-
-    ldap_conn* create_conn(const ldap_conn_config& config) override {
-        replicator.bind(*config.user, config.context);
-        return &replicator;
-    }
-};
-module_of<recording_module<copying_directory>> copying_directory_kind("test_copying_directory");
-
 struct directory_holder {
-    std::unique_ptr<copying_directory> copies =
-        start_module<copying_directory>("test_copying_directory", "COPIES");
+    std::unique_ptr<played_directory> copies = played_directory::start("COPIES");
 };
 
 struct mirror_rig : directory_holder, dect_master_rig {
@@ -83,7 +71,7 @@ struct mirror_rig : directory_holder, dect_master_rig {
         return lines;
     }
     void copied() {
-        copies->replicator.send_bound(
+        copies->connection.send_bound(
             ldap_event_replication_update{ldap_replicator_state::completed});
         serial_queue_run();
     }
@@ -136,7 +124,7 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     kernel::set_date(3000);
     add_anonymous(rig, 1, 3); // a handset left from an old copy
     rig.connect();
-    EXPECT_EQ(rig.copies->replicator.last<ldap_event_replicator_config>().server, "192.0.2.9:636");
+    EXPECT_EQ(rig.copies->connection.last<ldap_event_replicator_config>().server, "192.0.2.9:636");
     rig.send_lines(messages);
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-SYNC"), "(none)") << "the directory is missing";
     rig.copied();
@@ -158,7 +146,7 @@ TEST(dectmaster_mirror, its_directory_uses_the_new_password) {
     mirror_rig rig;
     rig.set_password("first");
     rig.connect();
-    event_recorder<ldap_conn>& copy = rig.copies->replicator;
+    event_recorder<ldap_conn>& copy = rig.copies->connection;
     EXPECT_EQ(copy.last<ldap_event_replicator_config>().password, "first");
     rig.set_password("second");
     copy.last<ldap_event_replicator_close>();

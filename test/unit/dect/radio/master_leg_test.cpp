@@ -1,5 +1,6 @@
 #include "test/unit/dect/radio/master_leg_rig.h"
 #include "test/unit/rig/ldap_rig.h"
+#include "test/unit/rig/played_directory.h"
 
 namespace tarv_os {
 
@@ -320,34 +321,19 @@ TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
     }
 }
 
-namespace {
-
-struct names_directory : event_recorder<ldapapi> {
-    using event_recorder::event_recorder;
-    event_recorder<ldap_conn> connection{"DIRECTORY"};
-
-    ldap_conn* create_conn(const ldap_conn_config& config) override {
-        connection.bind(*config.user, config.context);
-        return &connection;
-    }
-};
-module_of<recording_module<names_directory>> names_directory_kind("test_names_directory");
-
-} // namespace
-
 TEST(dect_master_leg, a_caller_gets_a_name_that_comes_without_numbers) {
     master_leg_rig rig;
-    const auto directory = start_module<names_directory>("test_names_directory", "LDAPDIR0");
+    const auto directory = played_directory::start("LDAPDIR0");
     rig.registration.profile = {
         .directory = {.base = "o", .name_attributes = "sn", .number_attributes = "tel"}};
     auto& leg = rig.add_leg(call_direction::to_handset);
     play(leg, ">alert");
-    ldap_conn& connection = directory->connection;
+    event_recorder<ldap_conn>& connection = directory->connection;
     connection.send_bound(ldap_event_bind_complete{});
     serial_queue_run();
-    connection.send_bound(ldap_event_search_result{
-        .entries = {{"cn=a", {{"sn", "Berg"}}}},
-        .context = directory->connection.last<ldap_event_search>().context});
+    connection.send_bound(
+        ldap_event_search_result{.entries = {{"cn=a", {{"sn", "Berg"}}}},
+                                 .context = connection.last<ldap_event_search>().context});
     serial_queue_run();
     EXPECT_STREQ(leg->remote().dn.c_str(), "Berg");
 }
