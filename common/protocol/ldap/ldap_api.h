@@ -21,7 +21,8 @@ struct ldap_conn_config {
     const char* name = "";
     bool trace = false;
     bool tls = false;
-    // If set, searches in the device see the settings of users (`pbx`) only in this naming context.
+    // Only for the directory in the device: if set, the settings of users (`pbx`) are visible only
+    // in this naming context.
     const char* own_context = nullptr;
 };
 

@@ -65,7 +65,8 @@ private:
     serial_ptr<sip_tas> subscribe_;
     const bool of_passing_peer_;
     // Version of the next "dialog-info" document. Phones ignore a lower version than the last one
-    // (RFC 4235), so it isn't 0 if the phone renews a subscription that has ended here.
+    // (RFC 4235). So if a phone renews a subscription that has ended here, the versions start at a
+    // new sequence number. It is higher, because each NOTIFY has used one.
     uint32_t document_version_;
     text digit_tag_;                // tag of the digit pattern that the subscriber has sent
     uint32_t inter_digit_time_ = 0; // in milliseconds
