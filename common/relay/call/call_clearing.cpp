@@ -194,7 +194,7 @@ void release_if_idle(relay_entity& call) {
 // Transfers at both ends of a chain of calls can connect it to a ring without any user. Then
 // notifications of new parties, or media proposals, circulate for ever. No other call has so many
 // of them in a second.
-bool end_ring(relay_connector& from) {
+bool release_if_circular(relay_connector& from) {
     constexpr uint32_t most_a_second = 20;
     if (++from.updates % most_a_second) // the usual call never needs the date
         return false;

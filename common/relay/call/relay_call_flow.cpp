@@ -40,9 +40,7 @@ private:
     // ---- Before the answer
 
     void on_channels(sig_event_channels& e) {
-        if (!to_.has_call())
-            return;
-        if (end_ring(from_))
+        if (!to_.has_call() || release_if_circular(from_))
             return;
         adjust_media(from_, e.media);
         to_.send(std::move(event_));

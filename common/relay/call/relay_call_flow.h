@@ -24,8 +24,8 @@ inline call_media media_selected(packet channels = {}) {
 void on_disc(relay_connector& from, event& disc);
 void on_rel(relay_connector& from, event& rel);
 void release_if_idle(relay_entity& call); // ends the relayed call if neither leg has a call
-// Call this for each new party and each media proposal from a leg. Returns true if the call
-// belonged to a ring of calls. The call then ends.
-bool end_ring(relay_connector& from);
+// Call this for each new party and each media proposal from a leg. If these go in circles, releases
+// the call and returns true.
+bool release_if_circular(relay_connector& from);
 
 } // namespace tarv_os

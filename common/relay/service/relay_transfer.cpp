@@ -436,7 +436,7 @@ private:
     }
 
     void on_complete(fty_event_ct_complete& e) {
-        if (end_ring(from))
+        if (release_if_circular(from))
             return;
         party_number& number = e.redirection.number;
         party_number now = map_at(from, map_direction::in, number_role::calling, number);
