@@ -51,7 +51,8 @@ bool may_touch(pbx_api& pbx, const admin_rights& rights, const user_record& obje
             !(rights.level >= admin_level::non_critical && object.critical));
 }
 
-// An administrator's password gives access to their rights.
+// An administrator's password gives access to their rights. If these also hold at other places than
+// our own, they count as more, unless they only allow viewing.
 bool has_more_rights(const user_record& administrator, const admin_rights& own) {
     using enum admin_level;
     const bool reaches_further = (!own.node.empty() && own.node != administrator.admin_node) ||

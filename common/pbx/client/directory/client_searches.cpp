@@ -116,8 +116,8 @@ static const pbx_location& top_of(const pbx_location& node) {
     return *top;
 }
 
-// Converts a number as dialled in the root node to the number to dial from the user's node. Users
-// that name no node aren't below the root, and are dialled without the digits that lead there.
+// Converts a number as dialled in the root node to the number to dial from the user's node. Called
+// users without a node aren't below the root, so users below it dial them without escape digits.
 std::string pbx_client_searches::dialled_from_user(const std::string& number) const {
     const number_plan& plan = session_.pbx().numbers();
     const pbx_location& own = session_.user().node();
