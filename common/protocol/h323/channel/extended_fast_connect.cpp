@@ -40,7 +40,9 @@ void fast_connect::close_media() {
 // A peer drops extended fast connect when its call is joined with one that lacks it, and may use it
 // again later.
 bool fast_connect::update_efc_support(const h323_media_message& message) {
-    const bool announced = (message.efc_features & efc::feature) == efc::feature;
+    // A PROGRESS can't announce it. After such an answer, the first sign of it may be a command.
+    const bool announced = (message.efc_features & efc::feature) == efc::feature ||
+                           (message.efc_command && !session_.has_efc());
     const bool dropped = !announced && message.replaces_features;
     if (dropped)
         session_.set_efc(false);

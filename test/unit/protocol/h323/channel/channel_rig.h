@@ -91,7 +91,7 @@ inline packet descriptor_of(channels_type type, std::vector<uint16_t> coders,
 // One end of a call. Plays the call user, the call and the call layer for a channel.
 class leg final : public serial, public channel_owner {
 public:
-    enum kind : uint8_t { setup, alerting, connect, facility, channels_facility };
+    enum kind : uint8_t { setup, progress, alerting, connect, facility, channels_facility };
     struct wire_event {
         static constexpr event_type type{0x21f0, "WIRE"};
         kind what;
@@ -207,6 +207,8 @@ private:
         message.in = what == connect    ? carrier::connect
                      : what == facility ? carrier::facility
                                         : carrier::other;
+        if (what == progress) // it has no list of features
+            message.efc_features = 0;
         message.tunneling = settings.tunneling && (what == setup || peer_media_.tunneling);
         for (packet& h245 : message.h245)
             h245 = h245.bytes_only();

@@ -165,6 +165,29 @@ TEST(h323_unpause, media_redirected_while_the_phone_rings_are_reconnected) {
         }
 }
 
+// Anna hears the tone of another phone before Bert answers. It begins with a PROGRESS, which can't
+// announce extended fast connect.
+TEST(h323_unpause, a_phone_can_answer_after_early_media_of_another_one) {
+    for (const auto& caller : phone_kinds)
+        for (const auto& called : phone_kinds) {
+            SCOPED_TRACE(lib_string("%s calls %s", caller.name, called.name));
+            two_calls box(caller.settings, called.settings);
+            box.in.logic = [&](event& e) {
+                if (const auto* offer = e.as<leg::heard_event>()) {
+                    box.in.order(leg::progress, {box.rig.own_media(), channels_command::select});
+                    box.out.order(leg::setup, offer->media);
+                }
+            };
+            box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+            serial_queue_run();
+            box.bert.order(leg::connect, {box.rig.own_media(), channels_command::select});
+            box.in.order(leg::connect, {});
+            serial_queue_run();
+            box.move_media(move::transit);
+            box.check(move::transit);
+        }
+}
+
 // When the calls are joined, Anna's call is unanswered, and the call to Bert hasn't started.
 TEST(h323_unpause, calls_are_joined_before_their_first_media) {
     for (const auto& caller : phone_kinds)
