@@ -30,6 +30,11 @@ bool h245_session::go_up() {
         enter(local_.own().coders.empty() ? phase::waiting : phase::opening);
     else if (local_.mode() != media_mode::none)
         enter(phase::opened);
+    // A pause that began earlier couldn't close the channels of fast start.
+    if (local_.is_paused() && !media.empty() && !capabilities_.own_sent()) {
+        capabilities_.send_empty_tcs();
+        media.close_all();
+    }
     return true;
 }
 

@@ -478,6 +478,25 @@ TEST(h323_channel, passes_on_messages_that_arrive_before_the_first_media) {
     EXPECT_EQ(sent_by<h245_delay_request>(end).size(), 1);
 }
 
+// A phone with fast start may wait for our first H.245 message.
+TEST(h323_channel, a_pause_closes_the_channels_of_fast_start_when_h245_begins) {
+    channel_rig rig;
+    leg& end = rig.add();
+    end.settings = fast_and_tunneled;
+    end.order(leg::setup, {rig.own_media(), channels_command::proposal});
+    serial_queue_run();
+    const channels phone = channels::decode(
+        descriptor_of(channels_type::local, {coder::g711a}, {ip_addr::v4(192, 0, 2, 9), 4000}));
+    end.send(end, leg::wire_event{leg::alerting, {.fast_start = make_proposal(phone, {}, {})}});
+    serial_queue_run();
+    end.tell(channel_event_pause{});
+    end.receive_h245(h245_encode(h245_delay_request{}));
+    ASSERT_EQ(sent_by<h245_capability_set>(end).size(), 1);
+    EXPECT_TRUE(sent_by<h245_capability_set>(end)[0].table.empty());
+    EXPECT_EQ(sent_by<h245_close_channel>(end).size(), 1);
+    end.receive_h245(h245_encode(h245_end_command{}));
+}
+
 // A peer ignores a capability set with the same number as the previous one.
 TEST(h323_channel, renumbers_the_capability_sets_of_the_other_legs_peers) {
     channel_rig rig;
