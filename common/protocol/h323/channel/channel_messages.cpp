@@ -118,8 +118,10 @@ call_media h323_channel::message_received(h323_media_message message) {
         message.in != h323_media_message::carrier::facility)
         result = fast_connect_.proposal();
 
+    session_.transit.set_other_leg_unaware(static_cast<bool>(result.channels));
     start_h245();
     h245_arrived(std::move(tunneled));
+    session_.transit.set_other_leg_unaware(false);
     return result;
 }
 

@@ -23,7 +23,7 @@ void h245_transit::send_stored(const packet& capability_set) {
 
 bool h245_transit::try_forward(const packet& capability_set, bool is_empty) {
     const bool forwarded = std::exchange(set_forwarded_, false);
-    if (is_empty)
+    if (is_empty || (other_leg_unaware_ && !forwarded))
         return false;
     if (!forwarded)
         channel_.send_bound(channel_event_msg{capability_set});

@@ -17,18 +17,23 @@ public:
     void collect() { collecting_ = true; }
     void flush();
 
+    // Set this while the other leg waits for the event with our peer's media. Until then,
+    // capability sets are held back, too: several phones may ring, and the caller must get only the
+    // codecs of the phone that answers.
+    void set_other_leg_unaware(bool unaware) { other_leg_unaware_ = unaware; }
     // Sends the peer's stored capability set to the other leg before other messages: a paused peer
     // sends its capabilities only after receiving a set.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
     // Sends the capability set to the other leg, unless a stored set was sent instead. Returns
-    // false for an empty set, which must wait like other messages.
+    // false if the set must wait like other messages, which an empty set always does.
     bool try_forward(const packet& capability_set, bool is_empty);
 
 private:
     serial& channel_;
     queue messages_;
     bool collecting_ = false;
+    bool other_leg_unaware_ = false;
     bool set_forwarded_ = false; // a stored set was sent, so the peer's next set isn't forwarded
 };
 

@@ -70,6 +70,40 @@ TEST_F(h323_at_pbx, an_h323_phone_and_a_sip_phone_call_each_other) {
     EXPECT_EQ(alive(), "");
 }
 
+// Both phones name their codecs before they ring.
+TEST_F(h323_at_pbx, a_caller_gets_the_codecs_of_the_phone_that_answers) {
+    h323_device desk(net, "D", ip_addr::v4(192, 0, 2, 4));
+    h323_device home(net, "E", ip_addr::v4(192, 0, 2, 5));
+    app_line& anna = a.add_line(account(a.provider(), "anna", "hers"));
+    app_line& at_desk = desk.add_line(account(desk.provider(), "bob", "his"));
+    app_line& at_home = home.add_line(account(home.provider(), "bob", "his"));
+    for (app_line* line : {&anna, &at_desk, &at_home})
+        line->call_options = call_option::h245_tunneling;
+    run_for(3 * ticks_per_second);
+    anna.dial({.cdpn = number("20"),
+               .sending_complete = true,
+               .media = app_media(channels_command::proposal)});
+
+    const auto codecs_in = [this](q931_type type) {
+        const packet_list h245 = last_element(type).media.h245;
+        return h245.empty() ? "none" : hex(h245[0]);
+    };
+    const call_media answer = app_media(channels_command::select, 5000);
+    app_call& answers = at_desk.accept();
+    answers.send(sig_event_call_proc{.media = answer});
+    const std::string codecs = codecs_in(q931_type::call_proceeding);
+
+    channels others = channels::decode(answer.channels);
+    others.coders[0].coder = coder::g711u;
+    at_home.accept().send(sig_event_call_proc{
+        .media = {.channels = others.encode(), .command = channels_command::select}});
+    EXPECT_NE(codecs_in(q931_type::call_proceeding), codecs);
+
+    answers.send(sig_event_conn{.media = answer});
+    EXPECT_EQ(codecs_in(q931_type::connect), codecs);
+    close_all();
+}
+
 TEST_F(h323_at_pbx, a_phone_without_the_password_is_refused) {
     for (const char* password : {"guessed", ""})
         EXPECT_FALSE(str::contains(a.add_line(account(a.provider(), "anna", password)).received(),
