@@ -137,6 +137,9 @@ bool received_sdp::is_request_for_renegotiation() const {
 
 // An address of 0.0.0.0 means hold (RFC 2543).
 std::optional<received_sdp::result> received_sdp::check_answer() {
+    // Some devices have no streams to offer yet, and name them only in the 200.
+    if (carrier_ == carrier::provisional && session_->sections.empty())
+        return result::no_change;
     if (record_.coders.empty() || entry_has_address(record_.coders.front())) {
         if (carrier_ == carrier::provisional && session_->audio_direction() == direction::inactive)
             return result::no_change;

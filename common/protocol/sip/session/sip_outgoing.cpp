@@ -44,8 +44,7 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
 // released.
 static bool read_early_media(sip_call& call, const SIPMessage& response) {
     const char* sdp = sip_sdp_of(response);
-    // Some devices have no streams to offer yet, and name them only in the 200.
-    if (!sdp || !str::contains(sdp, "\nm=") || call.sig_app.has(sip_option::no_early_media))
+    if (!sdp || call.sig_app.has(sip_option::no_early_media))
         return false;
     const sip_client& client = *call.client();
     client.note_function("recv_provisional", "Got channels_net ...");

@@ -429,6 +429,7 @@ TEST(sip_outgoing, the_offer_of_the_answer_replaces_an_early_one) {
         outgoing_rig rig;
         app_call& app = rig.call_out("100", app_media(request));
         rig.respond("INVITE", 183, {"", early});
+        EXPECT_TRUE(str::contains(app.received(), "SIG_PROGRESS"));
         rig.peer_answers("", 6004);
         EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6004);
         app.send_media(app_media(select));
