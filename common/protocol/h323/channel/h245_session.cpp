@@ -30,8 +30,9 @@ bool h245_session::go_up() {
         enter(local_.own().coders.empty() ? phase::waiting : phase::opening);
     else if (local_.mode() != media_mode::none)
         enter(phase::opened);
-    // A pause that began earlier couldn't close the channels of fast start.
-    if (local_.is_paused() && !media.empty() && !capabilities_.own_sent()) {
+    // New media wait until the channels of fast start have closed. So close them without waiting
+    // for the peer's capabilities: the peer may be waiting for ours.
+    if (local_.mode() == media_mode::start && !media.empty() && !capabilities_.own_sent()) {
         capabilities_.send_empty_tcs();
         media.close_all();
     }

@@ -478,8 +478,8 @@ TEST(h323_channel, passes_on_messages_that_arrive_before_the_first_media) {
     EXPECT_EQ(sent_by<h245_delay_request>(end).size(), 1);
 }
 
-// A phone with fast start may wait for our first H.245 message.
-TEST(h323_channel, a_pause_closes_the_channels_of_fast_start_when_h245_begins) {
+// The channels of fast start close when the phone has sent its capabilities.
+TEST(h323_channel, a_hold_before_h245_waits_for_the_phones_capabilities) {
     channel_rig rig;
     leg& end = rig.add();
     end.settings = fast_and_tunneled;
@@ -491,6 +491,9 @@ TEST(h323_channel, a_pause_closes_the_channels_of_fast_start_when_h245_begins) {
     serial_queue_run();
     end.tell(channel_event_pause{});
     end.receive_h245(h245_encode(h245_delay_request{}));
+    EXPECT_TRUE(sent_by<h245_capability_set>(end).empty());
+    end.receive_h245(h245_encode(h245_capability_set{
+        1, {{0, h245_capability::kind::media, h245_media{coder::g711a, 20}}}, {{0}}}));
     ASSERT_EQ(sent_by<h245_capability_set>(end).size(), 1);
     EXPECT_TRUE(sent_by<h245_capability_set>(end)[0].table.empty());
     EXPECT_EQ(sent_by<h245_close_channel>(end).size(), 1);

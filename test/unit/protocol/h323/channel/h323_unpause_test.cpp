@@ -95,9 +95,6 @@ public:
     channel_rig rig;
     leg &anna = rig.add(), &in = rig.add(), &out = rig.add(), &bert = rig.add();
 
-private:
-    static constexpr ip_addr far = ip_addr::v4(198, 51, 100, 1);
-
     static void expect_joined(const leg& a, const leg& b) {
         ASSERT_TRUE(a.rtp() && b.rtp());
         EXPECT_EQ(a.sends_to(), b.receives_at());
@@ -122,6 +119,9 @@ private:
             }
         };
     }
+
+private:
+    static constexpr ip_addr far = ip_addr::v4(198, 51, 100, 1);
 };
 
 TEST(h323_unpause, media_follow_from_each_mode_to_every_other) {
@@ -163,6 +163,29 @@ TEST(h323_unpause, media_redirected_while_the_phone_rings_are_reconnected) {
             serial_queue_run();
             box.check(how);
         }
+}
+
+// Both devices redirect their media as the phone answers, before H.245 begins.
+TEST(h323_unpause, media_redirected_at_both_ends_are_reconnected) {
+    channel_rig rig;
+    leg &caller = rig.add(), &called = rig.add();
+    caller.settings = called.settings = {.fast_start = true};
+    rig.wire(caller, called);
+    for (leg* end : {&caller, &called}) {
+        two_calls::play(*end, move::local, 0);
+        end->logic = [=, resume = end->logic, answered = false](event& e) mutable {
+            if (e.is<sig_event_channels>() && !std::exchange(answered, true)) {
+                end->tell(channel_event_pause{});
+                end->tell(channel_event_unpause{});
+            }
+            resume(e);
+        };
+    }
+    caller.order(leg::setup, {rig.own_media(), channels_command::proposal});
+    serial_queue_run();
+    called.order(leg::connect, {rig.own_media(), channels_command::select});
+    serial_queue_run();
+    two_calls::expect_joined(caller, called);
 }
 
 // Anna hears the tone of another phone before Bert answers. It begins with a PROGRESS, which can't
