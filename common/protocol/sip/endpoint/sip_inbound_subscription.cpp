@@ -44,7 +44,8 @@ sip_inbound_subscription::sip_inbound_subscription(sip_client& subscriber, sip_t
     : sip_subscription(subscriber.provider, subscriber, config.package, config.expires,
                        config.eventlist),
       client(subscriber), subscribe_(&tas), of_passing_peer_(!subscriber.registered()),
-      document_version_(tas.in_dialog ? sip_next_sequence() : 0) {
+      document_version_(
+          tas.in_dialog && config.package == sip_event_package::dialog ? sip_next_sequence() : 0) {
     subscriptions_of_passing_peers += of_passing_peer_;
     dialog_ = {.request_uri = config.remote_target,
                .from = request.header(sip_header::to),

@@ -211,6 +211,7 @@ TEST_F(sip_subscribe, the_state_of_a_registration_is_notified_immediately) {
 
 TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
     app_call& app = dial();
+    const int sequence = std::atoi(last("INVITE").header("CSeq").c_str());
     peer.join(last("INVITE"));
     respond("INVITE", 100);
     peer.other = last("INVITE").header("From");
@@ -221,6 +222,7 @@ TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
               "</kpml-request>");
     EXPECT_EQ(sent(), "200 NOTIFY");
     EXPECT_EQ(last("NOTIFY").body(), "");
+    EXPECT_EQ(last("NOTIFY").header("CSeq"), lib_string("%u NOTIFY", sequence + 1));
     respond("NOTIFY", 200);
 
     app.send(sig_event_info{.cdpn = party_number::from_text("7")});
