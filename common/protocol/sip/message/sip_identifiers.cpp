@@ -24,12 +24,20 @@ uint32_t sip_first_sequence(uint32_t random) {
     return first < near_the_end ? first : first - near_the_end;
 }
 
+static uint32_t first_shared = 0, next_shared = 0; // both are 0 until a number is needed
+
+bool sip_has_issued(uint32_t number) {
+    // The unsigned differences are also right after the numbers have started again at 1.
+    return number - first_shared < next_shared - first_shared;
+}
+
 uint32_t sip_next_sequence(uint32_t after) {
     constexpr uint32_t last_shared = 0x7f7fffff; // higher ones are for dialogs that go on then
-    static uint32_t next = sip_first_sequence(kernel::get_random());
-    if (next == 0 || next > last_shared)
-        next = 1;
-    const uint32_t shared = next++;
+    if (next_shared == 0)
+        first_shared = next_shared = std::max(sip_first_sequence(kernel::get_random()), 1u);
+    if (next_shared > last_shared)
+        next_shared = 1;
+    const uint32_t shared = next_shared++;
     return shared > after || after == highest_sequence ? shared : after + 1;
 }
 

@@ -20,6 +20,8 @@ uint32_t sip_first_sequence(uint32_t random);
 // dialog or registration had a higher number. So the result is higher than the last number used
 // there, `after`.
 uint32_t sip_next_sequence(uint32_t after = 0);
+// False if the number is from before a restart, or from another system.
+bool sip_has_issued(uint32_t number);
 
 // Returns a random index, weighted by RFC 2782; 0 if all weights are 0.
 size_t sip_weighted_pick(std::span<const uint16_t> weights);

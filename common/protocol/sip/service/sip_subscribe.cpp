@@ -7,6 +7,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -40,6 +41,8 @@ public:
             subscribe_handler(*moved_to, tas_, request_).run();
         } else if (known) {
             known->refresh(tas_);
+        } else if (is_from_before_a_restart()) {
+            tas_.xmit_reject(481);
         } else if (!has_room()) {
             tas_.xmit_reject(503);
         } else {
@@ -64,6 +67,14 @@ private:
             sip_get_uri_with_params(SIP_Contact(request_).address), tas_.source_addr(),
             SIP_URI(client_.aor).user);
         return now && now != &client_ && now->registered() ? now : nullptr;
+    }
+
+    // True if the phone renews a subscription from before a restart. Our CSeq numbers may now be
+    // lower than then, and the phone would refuse each NOTIFY. After a 481 it subscribes again.
+    bool is_from_before_a_restart() const {
+        const std::string_view tag = sip_get_tag(request_.header(sip_header::to));
+        const auto number = sip_parse_number(tag);
+        return number && std::to_string(*number) == tag && !sip_has_issued(*number);
     }
 
     // An interface that registers accepts subscriptions from any sender. Each subscription needs

@@ -1,5 +1,6 @@
 // Subscriptions and publications by peers.
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/transaction/sip_message_memory.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
@@ -207,6 +208,22 @@ TEST_F(sip_subscribe, the_state_of_a_registration_is_notified_immediately) {
     EXPECT_EQ(last("NOTIFY").header("From"), last("200").header("To"));
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=302");
     EXPECT_TRUE(str::contains(last("NOTIFY").body(), "state=\"init\"")) << last("NOTIFY").body();
+}
+
+// It may have seen higher numbers than we use now, and would refuse our notifications.
+TEST_F(sip_subscribe, a_phone_must_subscribe_again_after_a_restart) {
+    const uint32_t issued = sip_next_sequence();
+    const std::pair<std::string, const char*> cases[] = {
+        {std::to_string(issued), "200 NOTIFY"},
+        {std::to_string(issued + 1000), "481"},
+        {"5a", "200 NOTIFY"}, // we have never issued such tags
+    };
+    for (const auto& [tag, answer] : cases) {
+        peer.other = "<sip:200@a>;tag=" + tag;
+        subscribe("reg");
+        EXPECT_EQ(sent(), answer) << tag;
+        next_dialog();
+    }
 }
 
 TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
