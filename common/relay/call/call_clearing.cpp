@@ -192,14 +192,11 @@ void release_if_idle(relay_entity& call) {
 }
 
 // Transfers at both ends of a chain of calls can connect it to a ring without any user. Then
-// notifications of new parties, or media proposals, circulate for ever. No other call has so many
-// of them in a second.
+// notifications of new parties, or SIG_CHANNELS, circulate for ever. Another call would need two
+// weeks for so many, even with one a minute.
 bool release_if_circular(relay_connector& from) {
-    constexpr uint32_t most_a_second = 20;
-    if (++from.updates % most_a_second) // the usual call never needs the date
-        return false;
-    const int64_t now = kernel::get_date();
-    if (std::exchange(from.last_checked, now) != now)
+    constexpr uint32_t most = 20000;
+    if (++from.updates < most)
         return false;
     for (relay_connector* leg : {&from.entity.outgoing, &from.entity.incoming})
         leg->send(sig_event_rel{});

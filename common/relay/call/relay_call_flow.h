@@ -24,7 +24,7 @@ inline call_media media_selected(packet channels = {}) {
 void on_disc(relay_connector& from, event& disc);
 void on_rel(relay_connector& from, event& rel);
 void release_if_idle(relay_entity& call); // ends the relayed call if neither leg has a call
-// Call this for each new party and each media proposal from a leg. If these go in circles, releases
+// Call this for each new party and each SIG_CHANNELS from a leg. If these go in circles, releases
 // the call and returns true.
 bool release_if_circular(relay_connector& from);
 

@@ -54,8 +54,7 @@ struct leg_properties {
     bool is_transfer_target = false;
     std::optional<tone> playing;
     call_link<relay_connector> replaces; // leg to be released when this one is answered
-    uint32_t updates = 0;                // new parties and media proposals from this party
-    std::optional<int64_t> last_checked; // date at which their frequency was last checked
+    uint32_t updates = 0;                // new parties and SIG_CHANNELS from this party
 
     const char *media_prot = nullptr, *media_mode = nullptr;
     sig_event_media_info::direction tx_media, rx_media;

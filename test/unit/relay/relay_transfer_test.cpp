@@ -31,14 +31,13 @@ TEST(relay_transfer, a_ring_of_calls_is_released) {
         },
         [](fake_call& leg) { leg.send_facility(fty_event_ct_complete{}); }};
     for (const auto& update : updates)
-        for (const bool is_ring : {false, true}) {
+        for (const auto& [count, is_ring] : {std::pair{1000, false}, {20000, true}}) {
             services_rig rig;
             const auto [one, other] = rig.connect("GW1", "GW2", "20");
-            for (int i = 0; i < 1000 && !one->is_over(); ++i) {
-                kernel::set_date(1'000'000'000 + (is_ring ? 0 : i / 10));
+            for (int i = 0; i < count; ++i)
                 update(*one);
-            }
-            EXPECT_EQ(one->is_over() && other->is_over(), is_ring);
+            EXPECT_EQ(one->is_over(), is_ring);
+            EXPECT_EQ(other->is_over(), is_ring);
         }
 }
 
