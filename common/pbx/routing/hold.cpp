@@ -117,7 +117,7 @@ bool handle_hold(pbx_connector_api& leg, const event& facility) {
         return is_for_former_peer(leg, facility);
     leg.marks().left_on_hold = former_hold::none;
     leg.marks().has_held |= holds;
-    if (!holds && leg.state().has(call_flag::holding))
+    if (!holds)
         pbx_transfering::party_retrieved(leg);
     if (!leg.marks().holds_by_pbx) {
         if (asks)
@@ -139,6 +139,7 @@ void pbx_connector_api::hold_request() {
 }
 
 void pbx_connector_api::retrieve_request() {
+    pbx_transfering::party_retrieved(*this);
     retrieve(*this);
 }
 

@@ -104,14 +104,10 @@ void pbx_transfering::return_party(pbx_connector_api& transferring) {
 void pbx_transfering::party_retrieved(const pbx_connector_api& transferring) {
     const pbx_connector_api* const party = transferring.links().peer();
     pbx_transfering* const under_way = party ? of(*party) : nullptr;
-    if (!under_way || under_way->transferring_id_ != transferring.id())
+    if (!under_way || under_way->transferring_id_ != transferring.id() ||
+        !transferring.state().has(call_flag::holding))
         return;
     const std::vector<pbx_connector_api*> called_legs = party->links().called_legs();
-    const auto rings = [](const pbx_connector_api* called_leg) {
-        return called_leg->state().is(call_state::alerting);
-    };
-    if (std::ranges::none_of(called_legs, rings))
-        return;
     under_way->failed(cause_ie::of(cause_normal));
     unlink_and_release(called_legs);
 }

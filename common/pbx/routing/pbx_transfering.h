@@ -23,8 +23,8 @@ public:
     static void follow(pbx_connector_api& transferring);
     // For a phone that has hung up before it learnt that its transfer was refused.
     static void return_party(pbx_connector_api& transferring);
-    // Call this when a phone retrieves its party. If the target of a transfer already rings, the
-    // user has stopped waiting for it, so the transfer ends.
+    // Call this when a phone or program retrieves the phone's party, before the hold ends. A
+    // transfer whose target hasn't answered yet then ends, too.
     static void party_retrieved(const pbx_connector_api& transferring);
     explicit pbx_transfering(pbx_connector_api& transferring);
 

@@ -163,20 +163,28 @@ TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers)
     EXPECT_TRUE(anna->closed());
 }
 
-// Otherwise the target, or its mailbox, would take the party out of a conversation.
-TEST(pbx_transfer, ends_if_the_user_retrieves_the_party_while_the_target_rings) {
-    office rig;
-    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    bob->send_facility(fty_event_remote_hold{});
-    bob->transfer_to("30");
-    const fake_call_ptr carol = rig.carol.call();
-    carol->alert();
-    bob->send_facility(fty_event_remote_retrieve{});
-    EXPECT_TRUE(carol->closed());
-    EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
-    EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
-    anna->hang_up();
-    EXPECT_TRUE(bob->closed());
+// Otherwise the target, or its mailbox, would take the party out of a conversation. An outside line
+// may not say that the target rings.
+TEST(pbx_transfer, ends_if_the_user_retrieves_the_party_before_the_target_answers) {
+    for (const bool by_client : {false, true}) {
+        office rig;
+        const pbx_phone line = rig.add_gateway();
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        bob->send_facility(fty_event_remote_hold{});
+        bob->transfer_to("0171");
+        const fake_call_ptr mobile = line.call();
+        mobile->send(sig_event_progress{.in_band_info = true});
+        if (by_client)
+            rig.leg_of("bob").retrieve_request();
+        else
+            bob->send_facility(fty_event_remote_retrieve{});
+        serial_queue_run();
+        EXPECT_TRUE(mobile->closed()) << by_client;
+        EXPECT_EQ(bob->received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
+        EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
+        anna->hang_up();
+        EXPECT_TRUE(bob->closed());
+    }
 }
 
 TEST(pbx_transfer, a_phone_that_is_exempt_from_the_filter_also_transfers_without_it) {
