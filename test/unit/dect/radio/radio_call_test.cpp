@@ -129,7 +129,7 @@ TEST(dect_radio_call, either_side_clears_in_each_state) {
         {"in", ">rel", "0:REL16", ""},
         {"in >alert", ">disc +1", "0:DISC16", "tone4 DISC REL"},
         {"in >alert >conn", ">rel", "0:REL16", ""},
-        {"out 0<alert 0<disc1", ">disc +1500", "0:REL", "REL"},
+        {"out 0<alert 0<disc1", ">disc", "0:REL", "REL"},
         // One of several calls is cleared.
         {"out 0<conn in +2", "0<disc", "0:DISC", "tone4 DISC"},
         {"out 0<conn in +2", ">rel", "0:REL16 1:REL26", ""},
