@@ -63,7 +63,9 @@ public:
     MEM_CLASS(rtpch, "rtpch")
 
     explicit rtpch(arguments args) : module_entity(args[0]), rtpch_if("RTPCH", *this) {}
-    bool configure(arguments) { return true; } // this module has no options
+    ~rtpch() override { running = nullptr; }
+
+    static inline constinit rtpch* running = nullptr;
 
     serial* get_serial() override { return this; }
 
@@ -86,7 +88,17 @@ private:
     std::unordered_map<const serial*, std::unique_ptr<serial>> channels_;
 };
 
-module_of<rtpch> rtpch_kind("rtpch");
+// Each further start line gets the instance that is running.
+class rtpch_module final : public module {
+public:
+    using module::module;
+    module_entity* create(arguments args) override {
+        if (!rtpch::running)
+            rtpch::running = new rtpch(args);
+        return rtpch::running;
+    }
+    module_entity* update(arguments, module_entity& running) override { return &running; }
+} rtpch_kind("rtpch");
 
 } // namespace
 

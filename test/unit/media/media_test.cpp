@@ -63,3 +63,10 @@ TEST(media_module, finds_the_services_of_its_channels) {
     initialize();
     EXPECT_EQ(services_used.socket_options, 0x80081);
 }
+
+TEST(rtpch_module, a_second_start_gets_the_running_instance) {
+    module& kind = *module::find("rtpch");
+    const char *const line[] = {"RTP", "0"}, *const another[] = {"RTP2", "0"};
+    const std::unique_ptr<module_entity> first(kind.create(line));
+    EXPECT_EQ(kind.create(another), first.get());
+}
