@@ -114,7 +114,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     case step::awaits_held_call:
         // The transferring user has left, and the other party waits.
         if (call.transfer.source == &from)
-            return start_join_deadline(call);
+            return;
         abandon_join(call);
         break;
     case step::none:

@@ -70,7 +70,7 @@ struct call_transfer {
     call_link<relay_connector> ect_leg; // leg to which ect_link_id was assigned
     // Leg that a path replacement would move to another call.
     call_link<relay_connector> proposed_to;
-    std::unique_ptr<p_timer> join_deadline; // time for the gateway to connect the parties
+    std::unique_ptr<p_timer> join_deadline; // time for gateway or user to connect the parties
 };
 
 struct call_completion {

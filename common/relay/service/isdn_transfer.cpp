@@ -55,8 +55,10 @@ bool ask_gateway_to_join(relay_connector& first, relay_connector& second) {
         return false;
     first.entity.transfer.peer = second.entity.link();
     second.entity.transfer.peer = first.entity.link();
-    first.entity.transfer.at = second.entity.transfer.at = call_transfer::step::identifying;
-    start_join_deadline(first.entity);
+    for (relay_entity* call : {&second.entity, &first.entity}) {
+        call->transfer.at = call_transfer::step::identifying;
+        call->transfer.join_deadline = call->start_deadline(5 * ticks_per_second);
+    }
     return true;
 }
 
@@ -87,9 +89,10 @@ void transfer_by_release(relay_connector& released) {
     if (!second)
         return;
     mark_transferring(released, *second);
-    if (!released.held) { // the user will release the held call next
+    if (!released.held) { // the phone reminds its user, who may release the held call much later
         call.progress.set_state(relay_call_state::transfer);
         call.transfer.at = call_transfer::step::awaits_held_call;
+        call.transfer.join_deadline = call.start_deadline(180 * ticks_per_second);
         return;
     }
     connect_far_ends(released, *second);
@@ -110,10 +113,6 @@ void release_waiting_transfer(const relay_connector& held) {
 bool awaits_join(const relay_entity& call) {
     using step = call_transfer::step;
     return call.transfer.at == step::identifying || call.transfer.at == step::awaits_held_call;
-}
-
-void start_join_deadline(relay_entity& call) {
-    call.transfer.join_deadline = call.start_deadline(5 * ticks_per_second);
 }
 
 void finish_join(relay_entity& call) {

@@ -50,7 +50,6 @@ void release_waiting_transfer(const relay_connector& held);
 // call. The wait ends when the user leaves that call, too, or when the gateway of both parties has
 // connected them.
 bool awaits_join(const relay_entity& call);
-void start_join_deadline(relay_entity& call);
 // Called at the deadline, or if the gateway refuses. Connects the two parties, or releases one that
 // waits alone.
 void finish_join(relay_entity& call);

@@ -385,8 +385,9 @@ TEST(relay_transfer, a_party_waiting_for_a_held_one_is_released_when_that_leaves
         const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
         active->slow = true;
         active->send(sig_event_rel{.transfer = true});
+        run_for(60 * ticks_per_second); // the phone may remind its user of the held call
         EXPECT_FALSE(second->is_over());
-        leaves ? first->hang_up() : run_for(6 * ticks_per_second);
+        leaves ? first->hang_up() : run_for(180 * ticks_per_second);
         EXPECT_TRUE(second->closed());
         EXPECT_EQ(held->is_over(), leaves);
     }
