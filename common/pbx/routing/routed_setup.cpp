@@ -26,7 +26,8 @@ void routed_setup::set_calling(const pbx_connector_api& leg) {
     const endpoint_addr& party = leg.parties().own;
     setup.cgpn = party.number;
     setup.source_email = party.h323;
-    erase_facilities<fty_event_name_identification>(facilities);
+    // FTY_CT_COMPLETE names the former caller if an application has ordered the call.
+    erase_facilities<fty_event_name_identification, fty_event_ct_complete>(facilities);
     if (const text& name = party.dn.empty() ? party.cn : party.dn;
         !name.empty() && !leg.marks().no_name)
         facilities.emplace_back(fty_event_name_identification{

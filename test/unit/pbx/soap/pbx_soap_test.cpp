@@ -209,6 +209,21 @@ TEST_F(pbx_soap, an_outside_line_sees_the_callers_number_that_the_trunk_chooses)
     }
 }
 
+// SIP shows the party in FTY_CT_COMPLETE: here that would be Anna, who has left the call.
+TEST_F(pbx_soap, phones_that_ring_after_a_transfer_show_the_transferred_caller) {
+    put_user("bob", "20", {"<cd type='cfnr'><ep e164='30'/></cd>"});
+    const fake_call_ptr outside = add_gateway().dial("10", "0711888"), talk = anna.call();
+    talk->answer();
+    ask("UserCall", of_anna + "<e164>20</e164>");
+    anna.call()->answer();
+    talk->transfer_to(*anna.dial("20"));
+    bob.call()->alert();
+    wait(16);
+    const sig_event_setup& setup = carol.call()->setup();
+    EXPECT_EQ(setup.cgpn.digits(), "0711888");
+    EXPECT_FALSE(find_facility<fty_event_ct_complete>(fty_packets_to_events(setup.facilities)));
+}
+
 TEST_F(pbx_soap, a_refused_or_abandoned_order_ends) {
     ask("UserCall", of_anna + "<e164>20</e164>");
     anna.call()->hang_up(17);
