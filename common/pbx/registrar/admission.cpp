@@ -54,10 +54,12 @@ admission identify(pbx_api& pbx, const std::vector<alias_entry>& aliases) {
     return {.name = aliases.empty() ? "" : text_of_alias(aliases.front())};
 }
 
+// A standby accepts no other standby. The sender may be itself, if it has got the address of an
+// active PBX that has failed, or searches for one. It would then send all phones away.
 bool accepts_registrations(pbx_api& pbx, const pbx_user& user) {
     if (user.is_reserved())
         return &user == pbx.users().find(built_in::moh) ||
-               &user == pbx.users().find(built_in::standby);
+               (&user == pbx.users().find(built_in::standby) && !pbx.settings().is_standby());
     const pbx_pseudo_handler* type = user.object().handler();
     return !type || !type->common().no_registrations;
 }

@@ -267,6 +267,26 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     EXPECT_EQ(annas_pbx(), "active");
 }
 
+// It has got the address of an active PBX that has failed, or searches for one.
+TEST_F(pbx_stacks, a_standby_does_not_take_itself_for_the_active_pbx) {
+    h323_device spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
+    signaling_config there = account(a.provider(), "anna", "");
+    there.addr = spare.addr;
+    net.unplug(b.addr);
+    for (const char* active : {"/standby 192.0.2.3", ""}) {
+        started_pbx standby("PBX1", lib_string("/mode standby /gk-id pbx.example %s", active), "",
+                            "SPARE");
+        pbx_admin_client(standby).command("<add><admin pwd='master'/></add>");
+        standby.put_user("anna", "10");
+        app_line& anna = a.add_line(there);
+        for (int second = 1; second <= 30; ++second) {
+            run_for(ticks_per_second);
+            ASSERT_EQ(standby.user("anna").registrations().count(), 1u) << active << second;
+        }
+        anna.close();
+    }
+}
+
 // Many SIP providers write the dialled number into the Request-URI, not the account.
 TEST_F(pbx_stacks, a_line_that_registers_at_a_provider_gets_the_calls_for_all_its_numbers) {
     const app_line& anna = add_phone("anna", "10");
