@@ -62,6 +62,9 @@ dect_reason refusal_of(const admission_case& c) {
         return dect_reason::no_alias;
     if (const dect_reason reason = refusal_of_role(c); reason != dect_reason::none)
         return reason;
+    // A standby that has got the address of a failed master would take itself for the active one.
+    if (c.mode == master_mode::standby && c.who == radio_alias::role::standby && c.own_device)
+        return dect_reason::standby_to_standby;
     if (!c.loaded)
         return dect_reason::booting;
     if (c.verify_pbx && c.emergency != emergency_line::up)

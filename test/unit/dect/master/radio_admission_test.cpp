@@ -56,6 +56,7 @@ TEST(radio_admission, reports_the_first_reason_to_refuse) {
         {37, {.mode = mode::deployment, .acting = false, .loaded = false}},
         {0,
          {.authenticated = false, .own_device = true, .mode = mode::deployment, .acting = false}},
+        {45, {.who = who::standby, .own_device = true, .mode = mode::standby, .loaded = false}},
         {38, {.loaded = false, .verify_pbx = true}},
         {42, {.who = who::unknown, .verify_pbx = true}},
         {41, {.who = who::unknown, .verify_pbx = true, .emergency = emergency_line::down}},
