@@ -87,7 +87,8 @@ private:
                          lib_string("setup from %s, dialed number %n.",
                                     caller.address().h323.utf8(), setup.cdpn));
         // Refuse a call without media: it only serves a phone's lamp, but would take a place in the
-        // room. Refuse another conference, too: it would never hang up.
+        // room. Refuse another conference, too: it would never hang up. If it calls for
+        // announcements, its call would place the next one, without end.
         if (!leg.marks().has_media || leg.marks().is_conference) {
             cause = cause_ie::of(cause_incompatible_destination);
             return false;

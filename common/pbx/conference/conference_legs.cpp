@@ -77,6 +77,7 @@ static octets announcement_text(const char* text) {
 pbx_conference_webmedia_call::pbx_conference_webmedia_call(
     std::shared_ptr<conference_rooms> conference, receiver notify)
     : conference_leg(std::move(conference), std::move(notify)) {
+    marks().is_conference = true;
     trace("new");
 }
 

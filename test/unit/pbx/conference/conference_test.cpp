@@ -22,6 +22,17 @@ struct conference_office : office {
                   "<static-room room-number='13' media='av'/></pseudo>"});
     }
 
+    void set_announcer(const char* number) {
+        put_user("conf", "5",
+                 {"<device hw='mcu'/>",
+                  lib_string("<pseudo type='conference' room-number-length='2' "
+                             "announcement-url='http://a.example/$type'><ext-announce e164='%s'/>"
+                             "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
+                             "<static-room room-number='12' media='a' number-of-channels='2' "
+                             "pin='4711'/></pseudo>",
+                             number)});
+    }
+
     // A caller in a conference, and the source of the announcements that the caller hears.
     struct guest {
         fake_call_ptr call, voice;
@@ -359,13 +370,7 @@ TEST(pbx_conference, traces_everything_except_digits) {
 TEST(pbx_conference, an_external_announcer_lets_the_caller_in) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
-    rig.put_user("conf", "5",
-                 {"<device hw='mcu'/>",
-                  "<pseudo type='conference' room-number-length='2' "
-                  "announcement-url='http://a.example/$type'><ext-announce e164='30'/>"
-                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
-                  "<static-room room-number='12' media='a' number-of-channels='2' pin='4711'/>"
-                  "</pseudo>"});
+    rig.set_announcer("30");
     const conference_office::guest anna{rig.anna.dial("512"), rig.carol.call()};
     ASSERT_TRUE(anna.voice);
     const auto facilities = fty_packets_to_events(anna.voice->setup().facilities);
@@ -383,6 +388,16 @@ TEST(pbx_conference, an_external_announcer_lets_the_caller_in) {
     anna.call->hang_up();
     EXPECT_TRUE(anna.voice->is_over());
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
+TEST(pbx_conference, a_caller_can_enter_although_the_announcer_is_the_conference_itself) {
+    conference_office rig;
+    const pbx_phone mcu = rig.register_phone("mcu");
+    rig.set_announcer("5");
+    const conference_office::guest anna{rig.anna.dial("512")};
+    anna.call->send(sig_event_info{.cdpn = party_number::from_text("4711")});
+    rig.send_new_offer(anna, "anna");
+    EXPECT_TRUE(mcu.call());
 }
 
 TEST(pbx_conference, refuses_calls_with_a_cause) {
