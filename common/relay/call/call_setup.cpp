@@ -43,14 +43,16 @@ static bool open_incoming_channel(relay_connector& leg, const gk_interface& from
 }
 
 // Only a device of the same vendor at which the relay registers gets a hop count over H.323. But a
-// call keeps its conference identifier from one relay to the next.
+// call keeps its conference identifier from one relay to the next. Each round may put further
+// digits in front of the number.
 static bool goes_in_circles(const relay_context& relay, const sig_event_setup& setup) {
     constexpr int most_rounds = 64;
-    const auto is_same = [&](const relay_entity& other) {
-        return other.request.setup.cdpn == setup.cdpn;
+    const auto is_earlier_round = [&](const relay_entity& other) {
+        const party_number& number = other.request.setup.cdpn; // none after the answer
+        return number ? setup.cdpn.digits().ends_with(number.digits()) : !setup.cdpn;
     };
     return setup.conf_id && std::ranges::count_if(relay.calls.with_conference_id(*setup.conf_id),
-                                                  is_same) > most_rounds;
+                                                  is_earlier_round) > most_rounds;
 }
 
 void accept_setup(relay_context& relay, gk_interface& from, serial* listener,

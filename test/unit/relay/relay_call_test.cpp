@@ -242,6 +242,17 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
     }
 }
 
+// A conference server dials its members with one identifier.
+TEST(relay_call, answered_calls_with_the_same_conference_identifier_are_no_circle) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
+    for (int number = 100; number < 200; ++number) {
+        sig_event_setup setup = rig.setup_to(std::to_string(number));
+        setup.conf_id = call_identifier();
+        ASSERT_TRUE(rig.line("GW1").offer(std::move(setup))) << number;
+        rig.line("GW2").take_call()->answer();
+    }
+}
+
 TEST(relay_call, maps_for_longer_numbers_do_not_count_as_attempts) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 12->,,,,GW2,m 1-> /to GW3 ->"}));
     rig.dial("GW1", "1");

@@ -315,20 +315,24 @@ TEST(relay_stacks, an_h323_trunk_moves_to_another_port_of_its_server) {
     EXPECT_FALSE(other.take_datagrams().empty());
 }
 
-// Each sends the numbers that it doesn't know to the other.
+// Each sends the numbers that it doesn't know to the other, which may put a digit in front.
 TEST(relay_stacks, a_call_that_two_relays_send_to_each_other_ends) {
-    h323_rig rig;
-    h323_device phone{rig.net, "C", ip_addr::v4(192, 0, 2, 3)};
-    const started_relay north({"gateway GW1 - /addr 192.0.2.2", "gateway GW2 - /addr 192.0.2.3",
-                               "route RT0 /from GW1 /to GW1 ->", "route RT1 /from GW2 /to GW1 ->"},
-                              {.voip = "A", .name = "NORTH"}),
-        south({"gateway GW1 - /addr 192.0.2.1", "route RT0 /from GW1 /to GW1 ->"},
-              {.voip = "B", .name = "SOUTH"});
-    app_call& caller = phone.add_line({.addr = rig.a.addr, .port = 1720}).dial(offer_to("77"));
-    run_for(ticks_per_second);
-    EXPECT_TRUE(caller.received_until_release().ends_with("SIG_REL"));
-    EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_routing_error);
-    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    for (const char* map : {"->", "->7"}) {
+        h323_rig rig;
+        h323_device phone{rig.net, "C", ip_addr::v4(192, 0, 2, 3)};
+        const started_relay north({"gateway GW1 - /addr 192.0.2.2", "gateway GW2 - /addr 192.0.2.3",
+                                   "route RT0 /from GW1 /to GW1 ->",
+                                   "route RT1 /from GW2 /to GW1 ->"},
+                                  {.voip = "A", .name = "NORTH"}),
+            south({"gateway GW1 - /addr 192.0.2.1",
+                   lib_string("route RT0 /from GW1 /to GW1 %s /to GW1 %s", map, map)},
+                  {.voip = "B", .name = "SOUTH"});
+        app_call& caller = phone.add_line({.addr = rig.a.addr, .port = 1720}).dial(offer_to("77"));
+        run_for(ticks_per_second);
+        EXPECT_TRUE(caller.received_until_release().ends_with("SIG_REL"));
+        EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_routing_error) << map;
+        EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    }
 }
 
 TEST(relay_stacks, a_redirection_ignored_by_the_caller_leads_to_the_next_route) {
