@@ -293,7 +293,7 @@ struct ldap_event_replicator_config {
     text local_dn;  // null: the same as remote_dn
     text location;  // if set, copies only entries with this `loc` or none
     // Entries with this `loc` are changed on this device, too. Such changes last until the server
-    // changes the entry.
+    // changes the same values.
     text own_location;
     friend bool operator==(const ldap_event_replicator_config&,
                            const ldap_event_replicator_config&) = default;

@@ -4,6 +4,7 @@
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pickup.h"
+#include "common/pbx/settings/dyn_instances.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
@@ -41,17 +42,22 @@ struct two_boxes {
 
 // The slave, connected to the master and with a copy of all users.
 struct copying_slave : started_pbx {
-    explicit copying_slave(two_boxes& rig, const std::string& options = {})
-        : started_pbx("PBX0",
-                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
-                      "/rep-slave-id m" +
-                          options,
-                      "SOUTH_TCP", "SOUTH") {
+    explicit copying_slave(two_boxes& rig, const std::string& more_options = {})
+        : started_pbx("PBX0", options + more_options, "SOUTH_TCP", "SOUTH") {
         pbx().interfaces().add(stack());
         rig.around.kernel.random_step = 1;
         pbx_admin_client(*this).command("<add><admin pwd='shared'/></add>");
         run_for(ticks_per_second);
     }
+    void restart() { // keeps its directory
+        for (const std::string& mode : {std::string(), options}) {
+            pbx().module().update(packet(pbx().instances().dyn_start_format("PBX0") + mode));
+            run_for(ticks_per_second);
+        }
+    }
+
+    static inline const std::string options =
+        "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on /rep-slave-id m";
 };
 
 // Users and objects of the master's directory.
@@ -154,8 +160,8 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
     }
 }
 
-// When its master is back, the slave copies all users again.
-TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
+// When its master is back, and after its own restart, the slave copies all users again.
+TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_outages_and_restarts) {
     two_boxes rig{southern_pbx, ben_in_south};
     copying_slave slave(rig);
     const auto forwardings = [&] { return slave.user("Ben").record().diversions.size(); };
@@ -171,12 +177,31 @@ TEST(two_pbxs, a_forwarding_set_at_the_slave_outlives_an_outage) {
     rig.net.plug_in(rig.south.addr);
     run_for(60 * ticks_per_second);
     EXPECT_EQ(forwardings(), 1u);
+    slave.restart();
+    EXPECT_EQ(rig.around.vars.value("PBX0-DIR", "STATUS"), "Completed");
+    EXPECT_EQ(forwardings(), 1u);
 
     rig.command("<modify><user cn='Ben' e164='21'/></modify>");
     EXPECT_EQ(slave.user("Ben").address().number.digits(), "21");
+    EXPECT_EQ(forwardings(), 1u);
     for (const char* place : {"north", "south", "north", "south"}) {
         rig.command(lib_string("<modify><user cn='Ben' loc='%s'/></modify>", place));
         EXPECT_EQ(slave.user("Ben").record().loc, place);
+    }
+}
+
+// With the forwarding, the slave has also stored Ben's name as a device.
+TEST(two_pbxs, a_device_taken_away_at_the_master_is_lost_at_the_slave) {
+    for (const auto& [change, devices] : {std::pair("h323='benny'", 1u), {"no-dev='true'", 0u}}) {
+        two_boxes rig{southern_pbx, ben_in_south};
+        copying_slave slave(rig);
+        slave.register_phone("ben")
+            .request("20",
+                     fty_event_diversion_activate{.diverted_to = {party_number::from_text("30")}})
+            ->hang_up();
+        run_for(ticks_per_second);
+        rig.command(lib_string("<modify><user cn='Ben' %s/></modify>", change));
+        EXPECT_EQ(slave.user("Ben").record().all_devices().size(), devices) << change;
     }
 }
 

@@ -30,8 +30,10 @@ void ldap_replicator::configure(ldap_event_replicator_config config) {
     if (copy_ && config == config_)
         return;
     config_ = std::move(config);
-    copy_ = &store_.context(
-        ldap_context_name(config_.local_dn.empty() ? config_.remote_dn : config_.local_dn));
+    const std::string name =
+        ldap_context_name(config_.local_dn.empty() ? config_.remote_dn : config_.local_dn);
+    copy_ = &store_.context(name);
+    originals_ = &store_.context(name + "/originals");
     if (state_ == ldap_replicator_state::down)
         retry_timer_.stop();
     hang_up();
@@ -153,22 +155,59 @@ bool ldap_replicator::waits_for_users() {
     return waits;
 }
 
-// Doesn't copy an entry of our own location if the server has sent this version before. After a
-// lost connection it sends all entries again, which would undo what users have changed here, such
-// as their call forwarding.
+static void remove(naming_context& from, std::string_view guid) {
+    if (const ldap_entry* entry = from.find_by_guid(guid))
+        from.remove(std::string(entry->value("cn")));
+}
+
+static bool are_equal(const ldap_entry& one, const ldap_entry& other) {
+    const auto without_usn =
+        std::views::filter([](const ldap_attribute& each) { return each.name != "usn"; });
+    return std::ranges::equal(one.attributes | without_usn, other.attributes | without_usn);
+}
+
+// Values of one kind belong together: those of an attribute or, in "pbx", of one XML element. A
+// user's names and devices are one kind with <user>: a name is a device unless <user> forbids it.
+static std::pair<std::string_view, std::string_view> kind_of(const ldap_attribute& attribute) {
+    const std::string_view name = attribute.name, value = attribute.value;
+    if (name == "h323" || name == "hw-id" || value.starts_with("<device"))
+        return {"pbx", "<user"};
+    return {name, name == "pbx" ? value.substr(0, value.find_first_of(" />")) : ""};
+}
+
+// Changes only what the server has changed since its last version, the original. All else stays as
+// it is here, such as call forwardings that users have set, and subscriptions of DECT handsets.
+static ldap_entry merge(const ldap_entry& version, const ldap_entry& original,
+                        const ldap_entry& here) {
+    const auto has_changed = [&](const ldap_attribute& attribute) {
+        const auto same_kind = std::views::filter(
+            [&](const ldap_attribute& other) { return kind_of(other) == kind_of(attribute); });
+        return !std::ranges::equal(version.attributes | same_kind, original.attributes | same_kind);
+    };
+    ldap_entry merged;
+    std::ranges::copy_if(version.attributes, std::back_inserter(merged.attributes), has_changed);
+    std::ranges::copy_if(here.attributes, std::back_inserter(merged.attributes),
+                         std::not_fn(has_changed));
+    // The PBX expects <user> to be the first value of "pbx".
+    std::ranges::stable_partition(merged.attributes, [](const ldap_attribute& attribute) {
+        return kind_of(attribute).second == "<user";
+    });
+    return merged;
+}
+
 void ldap_replicator::copy_new_version(const ldap_entry& entry) {
-    const std::string guid(entry.value("guid"));
+    const std::string_view guid = entry.value("guid");
     if (config_.own_location.empty() || config_.own_location != entry.value("loc")) {
-        originals_.erase(guid); // the entry may come back unchanged
+        remove(*originals_, guid);
         return copy_->copy(entry);
     }
-    ldap_entry version = entry;
-    std::erase_if(version.attributes, [](const auto& each) { return each.name == "usn"; });
-    ldap_entry& original = originals_[guid];
-    const bool changed = version != original;
-    original = std::move(version);
-    if (changed || !copy_->find_by_guid(guid))
+    const ldap_entry* const here = copy_->find_by_guid(guid);
+    const ldap_entry* const original = originals_->find_by_guid(guid);
+    if (!here || !original || are_equal(*here, *original))
         copy_->copy(entry);
+    else if (!are_equal(entry, *original))
+        copy_->copy(merge(entry, *original, *here));
+    originals_->copy(entry);
 }
 
 void ldap_replicator::apply(const ldap_entry& entry) {
@@ -179,19 +218,20 @@ void ldap_replicator::apply(const ldap_entry& entry) {
         copy_new_version(entry);
         if (state_ == ldap_replicator_state::up)
             copied_.emplace(guid);
-    } else if (const ldap_entry* own = copy_->find_by_guid(guid)) {
-        copy_->remove(std::string(own->value("cn")));
+    } else {
+        remove(*copy_, guid);
     }
 }
 
 void ldap_replicator::complete() {
-    std::vector<std::string> surplus;
-    for (const auto& [cn, entry] : copy_->entries())
-        if (!copied_.contains(entry.value("guid")))
-            surplus.push_back(cn);
-    for (const std::string& cn : surplus)
-        copy_->remove(cn);
-    std::erase_if(originals_, [&](const auto& each) { return !copied_.contains(each.first); });
+    for (naming_context* context : {copy_, originals_}) {
+        std::vector<std::string> surplus;
+        for (const auto& [cn, entry] : context->entries())
+            if (!copied_.contains(entry.value("guid")))
+                surplus.push_back(cn);
+        for (const std::string& cn : surplus)
+            context->remove(cn);
+    }
     copied_.clear();
     set_state(ldap_replicator_state::completed);
 }

@@ -6,7 +6,6 @@
 #include "common/protocol/ldap/directory/naming_context.h"
 #include "common/protocol/ldap/ldap_api.h"
 
-#include <map>
 #include <set>
 
 namespace tarv_os {
@@ -56,8 +55,9 @@ private:
     std::set<std::string, std::less<>> copied_;
     bool server_has_users_ = false;
     unsigned answers_without_users_ = 0; // in a row, while the copy has users
-    // The server's last version of each entry of our own location, by guid.
-    std::map<std::string, ldap_entry, std::less<>> originals_;
+    // The server's last version of each entry of our own location. Like the copy, it outlives the
+    // replicator.
+    naming_context* originals_ = nullptr;
     ldap_replicator_state state_ = ldap_replicator_state::disabled;
     p_timer retry_timer_{*this};
 };

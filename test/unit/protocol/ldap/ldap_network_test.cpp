@@ -233,6 +233,34 @@ TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory
     }
 }
 
+TEST_F(ldap_network, a_branch_keeps_the_subscriptions_of_its_handsets) {
+    directory_user branch(client, "BRANCH"), replicator(client);
+    replicator.tell(ldap_event_replicator_config{.server = lib_string("%a:389", server_addr),
+                                                 .user = "_PBX_",
+                                                 .password = "secret",
+                                                 .remote_dn = "cn=MASTER",
+                                                 .local_dn = "cn=BRANCH",
+                                                 .own_location = "north"});
+    const auto put = [](directory_user& at, const char* user, const char* handset) {
+        at.put("Cleo", {{"pbx", user}, {"pbx", handset}});
+    };
+    const auto values = [&] { return branch.entry("Cleo").values("pbx"); };
+    using strings = std::vector<std::string>;
+    master.put("Cleo", {{"e164", "21"}});
+    EXPECT_EQ(branch.entry("Cleo").attributes.back().value, "21"); // in the server's order
+    put(master, "<user/>", "<gw name='DECT'/>");
+    put(branch, "<user/>", "<gw name='DECT' subs='01'/>");
+    const std::string unchanged(branch.entry("Cleo").value("usn"));
+    put(master, "<user/>", "<gw name='DECT'/>");
+    EXPECT_EQ(branch.entry("Cleo").value("usn"), unchanged);
+    put(master, "<user cfnr='9'/>", "<gw name='DECT'/>");
+    EXPECT_EQ(values(), (strings{"<user cfnr='9'/>", "<gw name='DECT' subs='01'/>"}));
+    put(master, "<user/>", "<gw name='DECT' ipei='2'/>");
+    EXPECT_EQ(values(), (strings{"<user/>", "<gw name='DECT' ipei='2'/>"}));
+    put(master, "<user/>", "<gw name='DECT' ipei='3'/>");
+    EXPECT_EQ(values(), (strings{"<user/>", "<gw name='DECT' ipei='3'/>"}));
+}
+
 // The system's LDAP library as a client, over a pair of sockets.
 class library_client {
 public:
