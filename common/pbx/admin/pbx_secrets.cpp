@@ -120,13 +120,17 @@ stored_secrets pbx_secrets::seal(stored_secrets stored, std::optional<std::strin
     return stored;
 }
 
+void pbx_secrets::store_password() const {
+    if (the_vars && password_)
+        the_vars->create(instance_name(), "PWD", -1, *password_, vars_type::password);
+}
+
 void pbx_secrets::hold(const secret_block& password, const secret_block& key) {
     password_ = password;
     key_ = key;
-    if (the_vars) {
-        the_vars->create(instance_name(), "PWD", -1, password, vars_type::password);
+    store_password();
+    if (the_vars)
         the_vars->create(instance_name(), "KEY", -1, key, vars_type::key);
-    }
     pbx_.own_serial().send(pbx_.links().kerberos,
                            kerberos_event_ldap_update_key{.key = key, .present = true});
     changed_(change::key);

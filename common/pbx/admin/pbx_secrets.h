@@ -48,6 +48,7 @@ public:
     void create(std::string_view password);
     bool open(const stored_secrets& stored, std::string_view password); // false: wrong password
     void mark_synchronised() const;
+    void store_password() const; // in the variable that is read at the start
 
     // Returns the secrets to store instead of `stored`, with the new passwords that are given. An
     // empty Kerberos password removes the present one. The new passwords take effect when the entry

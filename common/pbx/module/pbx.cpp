@@ -126,6 +126,8 @@ void pbx::secrets_changed(pbx_secrets::change what) {
     registrar_.verify_admin_devices();
     if (what == pbx_secrets::change::key) // devices register elsewhere with their users' passwords
         registrar_.follow_all_devices();
+    else if (settings_.is_standby())
+        secrets_.store_password(); // a standby registers before it has read its directory
 }
 
 void pbx::report_obsolete_pickup(bool configured) {

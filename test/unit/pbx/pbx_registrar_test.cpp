@@ -389,6 +389,23 @@ TEST(pbx_registrar, registers_elsewhere_from_a_standby_only_while_the_active_pbx
     EXPECT_TRUE(find("PBX-OUT-REG"));
 }
 
+// With the old password, it would serve the outside lines beside the active PBX for a minute.
+TEST(pbx_registrar, a_standby_restarts_with_the_new_password) {
+    const pbx_surroundings around;
+    std::optional<started_pbx> standby;
+    const auto restart = [&] {
+        standby.reset();
+        standby.emplace("PBX0", "/mode standby /standby 192.0.2.2");
+    };
+    restart();
+    for (const char* password : {"first", "second"})
+        pbx_admin_client(*standby).command(lib_string("<add><admin pwd='%s'/></add>", password));
+    restart();
+    const fake_signaling& registration = *standby->stack().signalings.back();
+    ASSERT_STREQ(registration.name(), "STANDBY-REG");
+    EXPECT_EQ(byte_view(registration.config.key).characters(), "second");
+}
+
 TEST(pbx_registrar, creates_lines_for_devices_without_a_protocol) {
     struct line_owner final : pbx_sig_info {
         void recv(pbx_registration&, event& e) override { heard += e.type()->name; }
