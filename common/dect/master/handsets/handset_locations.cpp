@@ -139,7 +139,10 @@ void handset_locations::store_features(dectmaster_ep& endpoint, const handset_lo
 
 void handset_locations::called(dectmaster_reg& radio, const std::string& ipei) {
     const bool repeats = master_.trunk_mode() && master_.options.pbx_kind() == pbx_type::wex;
+    const bool was_located = !radios_of(ipei).empty();
     update(radio, {.ipei = ipei}, repeats ? repeated::yes : repeated::no);
+    if (!was_located && !radios_of(ipei).empty())
+        handsets_[ipei].has_only_called = true;
 }
 
 void handset_locations::confirm(const std::string& ipei, const dectmaster_reg& radio, roams how) {
@@ -324,8 +327,9 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
             add(where.ipei, here, place::first);
             store_features(*endpoint, where);
         }
-        // If the handset has already called, its location is known, but it isn't registered.
-        endpoint->register_handset();
+        // A call makes the handset's location known, but doesn't register the handset.
+        if (std::exchange(handsets_[where.ipei].has_only_called, false) || is_new_here)
+            endpoint->register_handset();
         if (is_new_here && !moves_.contains(where.ipei)) {
             // A radio that returns also reports handsets that have moved in the meantime.
             if (radios_of(where.ipei).size() == 1)

@@ -71,6 +71,7 @@ private:
     struct known_handset {
         std::vector<context_t> radios;
         handset_features features;
+        bool has_only_called = false; // located by a call, not by the report of a radio
     };
     const known_handset& find(std::string_view ipei) const;
 

@@ -73,6 +73,7 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
     rig.hall.send(located(location_step::update));
     EXPECT_EQ(rig.hall.received(),
               "<lu_ack ipei=\"000010000011\" lang=\"1\" char-coding=\"2\"/>\n");
+    rig.hall.send(located(location_step::registration)); // as after each registration of a radio
     EXPECT_EQ(rig.pbx_side().received(), "");
     rig.hall.send(handset_location{.step = location_step::complete,
                                    .ipei = roaming_handset,
