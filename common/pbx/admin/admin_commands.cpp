@@ -184,8 +184,11 @@ const char* admin_command(pbx_api& pbx, soap_http_session& session, const xml_io
         return admin_reply::follows;
     }
     const char* reply = run_command(pbx, session, command);
-    packet line(lib_string("PBX %a ", session.address()) + without_passwords(request.str()));
-    pbx.own_serial().send(pbx.links().log, log_event_packet{std::move(line)});
+    std::string line = lib_string("PBX %a ", session.address()) + without_passwords(request.str());
+    if (!session.is_admin()) // Any user can send commands, and must not start a new line.
+        std::ranges::replace_if(
+            line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+    pbx.own_serial().send(pbx.links().log, log_event_packet{packet(line)});
     return reply;
 }
 

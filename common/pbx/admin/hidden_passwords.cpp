@@ -17,6 +17,8 @@ static bool names_password(std::string_view tag) {
 std::string without_passwords(std::string xml) {
     size_t at = 0;
     while ((at = xml.find('<', at)) != xml.npos) {
+        if (xml[++at] == '!') // an apostrophe in a comment begins no value
+            continue;
         size_t start = at;
         while ((at = xml.find_first_of("\"'>", at)) != xml.npos && xml[at] != '>') {
             const char quote = xml[at];

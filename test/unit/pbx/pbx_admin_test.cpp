@@ -153,10 +153,11 @@ TEST_F(pbx_administration, a_bad_command_gets_its_error_and_changes_nothing) {
 TEST_F(pbx_administration, a_plain_user_changes_nothing_and_sees_no_secret) {
     set_password();
     admin.command("<add><user cn='Anna' h323='anna' pwd='s3'/></add>");
-    admin.command("<add><user cn='Boss' h323='boss' pwd=\"s4\" admin='full'/></add>");
-    EXPECT_EQ(
-        log().last<log_event_packet>().data.str(),
-        "PBX 192.0.2.7 <add><user cn='Boss' h323='boss' pwd=\"********\" admin='full'/></add>");
+    admin.command("<add><!-- Anna's <user pwd='s3'/> -->"
+                  "<user cn='Boss' h323='boss' pwd=\"s4\" admin='full'/></add>");
+    EXPECT_EQ(log().last<log_event_packet>().data.str(),
+              "PBX 192.0.2.7 <add><!-- Anna's <user pwd='********'/> -->"
+              "<user cn='Boss' h323='boss' pwd=\"********\" admin='full'/></add>");
     EXPECT_FALSE(pbx_admin_client(*this, "anna", "s4").logged_in());
 
     pbx_admin_client anna(*this, "anna", "s3"), boss(*this, "boss", "s4");
@@ -165,6 +166,9 @@ TEST_F(pbx_administration, a_plain_user_changes_nothing_and_sees_no_secret) {
     for (const char* object : {"<user cn='Anna' admin='full'/>", "<admin pwd='x'/>", "<access/>",
                                "<filter name='f'/>", "<incomplete/>"})
         EXPECT_EQ(anna.command(lib_string("<modify>%s</modify>", object)), error("unauthorized"));
+    anna.command("<client>\r\nPBX 192.0.2.8 <del/></client>");
+    EXPECT_EQ(log().last<log_event_packet>().data.str(),
+              "PBX 192.0.2.7 <client>  PBX 192.0.2.8 <del/></client>");
 
     log().forget();
     const char* everything = "<show><user config='true'/><user cn='Boss'/><user loc='.'/></show>";
