@@ -185,7 +185,7 @@ void master_endpoints::rebuild_emergency() {
     if (emergency_)
         close(std::move(emergency_));
     if (!master_.role.acting() || (name.empty() && number.empty()))
-        return;
+        return master_.registrations.emergency_up(); // nothing else would end the alarm
     emergency_ = make(dectmaster_ep::serves::emergency, nullptr, {.name = name, .number = number});
     emergency_->start_registration();
 }

@@ -95,6 +95,17 @@ TEST(standby_link, takes_over_when_the_primary_is_lost_and_steps_back) {
     }
 }
 
+TEST(standby_link, ends_the_alarm_of_its_emergency_number_when_it_steps_back) {
+    standby_rig rig;
+    rig.update("/mode STANDBY /pri-ip 192.0.2.1 /em-reg-name help");
+    rig.send(ras_event_registration_down{.reason = 1});
+    rig.pbx().signalings.front()->send_bound(ras_event_registration_down{.reason = 1});
+    serial_queue_run();
+    EXPECT_EQ(rig.alarms(), "+30201 DECT\n+30203 DECT\n");
+    rig.send(ras_event_registration_up{});
+    EXPECT_EQ(rig.alarms(), "-30201 DECT\n-30203 DECT\n");
+}
+
 TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
     standby_rig rig;
     for (const char* name : {"a-1", "b-2", "d-4"})
