@@ -11,11 +11,17 @@ sip_nat_discovery::sip_nat_discovery(sip_provider& provider)
           provider.ip4_provider ? &provider.ip4_provider->get_ip_provider() : nullptr)) {}
 
 void sip_nat_discovery::start(const sip_socket_addr& stun_server, const sip_socket_addr& reserve) {
-    if (type_ > stun_nat_type::blocked || running_)
+    if (type_ > stun_nat_type::blocked)
         return;
+    if (asked_) {
+        // A silent server is asked again and again. This one may be its correction.
+        if (stun_server != *asked_)
+            reserve_ = stun_server;
+        return;
+    }
     provider_.trace("SIP: Starting NAT discovery with STUN server %#a:%u ...", stun_server.addr,
                     stun_server.port);
-    running_ = true;
+    asked_ = stun_server;
     reserve_ = reserve;
     provider_.send(*client_,
                    stun_event_discovery{.addr = stun_server.addr, .port = stun_server.port});
@@ -23,7 +29,7 @@ void sip_nat_discovery::start(const sip_socket_addr& stun_server, const sip_sock
 
 void sip_nat_discovery::on_result(const stun_event_discovery_result& found) {
     constexpr uint32_t discovery_failed = 0x70001;
-    running_ = false;
+    asked_.reset();
     type_ = found.nat_type;
     debug::printf("SIP: NAT type discovered: %s", stun_nat_type_name(type_));
     if (type_ != stun_nat_type::blocked) {

@@ -398,6 +398,19 @@ TEST(sip_provider, a_dns_answer_for_a_deleted_user_is_dropped) {
     EXPECT_TRUE(mem_client_count_is("sip_dns_query_context", 0));
 }
 
+TEST(sip_provider, a_corrected_stun_server_is_asked_for_the_type_of_nat) {
+    module_rig rig;
+    const sip_socket_addr wrong{ip_addr::v4(192, 0, 2, 1), 3478};
+    const sip_socket_addr right{ip_addr::v4(192, 0, 2, 2), 3478};
+    rig.module().nat().start(wrong);
+    rig.pass(60 * ticks_per_second);
+    EXPECT_EQ(rig.command("nat-type"), "NAT type discovered: Blocked\r\n");
+    rig.module().nat().start(right);
+    rig.pass(60 * ticks_per_second);
+    EXPECT_TRUE(std::ranges::any_of(rig.net.take_sent(),
+                                    [&](const auto& request) { return request.to == right; }));
+}
+
 TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers) {
     module_rig rig;
     const sip_socket_addr first{ip_addr::v4(192, 0, 2, 1), 3478};
