@@ -230,7 +230,7 @@ void sip_registration::registration_verify_result(const ras_event_registration_c
         confirmed_aliases_ = confirm.alias;
         aliases_ = sip_aliases_of_user(SIP_URI(client_.aor).user);
         sip_alias_list_merge(aliases_, confirmed_aliases_);
-        log("Alias changed", client_.remote());
+        log("UNREGISTER-OUT", client_.remote(), "Alias changed");
     }
     client_.port().endpoints.update_indexes(client_);
 }

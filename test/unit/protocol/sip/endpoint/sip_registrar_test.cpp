@@ -489,7 +489,7 @@ TEST(sip_registrar, a_phone_finds_an_international_or_long_domain) {
 }
 
 TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
-    sip_registrar_rig rig;
+    sip_registrar_rig rig("/log");
     rig.admit(1);
     rig.peer = phone_of("101", second_phone);
     rig.admit(2);
@@ -499,6 +499,8 @@ TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
     const auto asked = rig.gatekeeper.last<ras_event_registration>();
     EXPECT_TRUE(asked.verify && asked.refreshed == 2 && asked.addr == second_phone);
     rig.confirm_registration(2, sip_aliases_of_user("ben"));
+    EXPECT_EQ(rig.log.last<log_event_packet>().data.str(),
+              "GK 0 UNREGISTER-OUT(10.0.0.10:5060),NUMBER:101,NAME:ben,Reason=Alias changed");
     rig.request("REGISTER");
     EXPECT_EQ(rig.sent(), "200");
     EXPECT_TRUE(str::contains(rig.last("200").data, "P-Alias: 2,3,ben\r\n"));
