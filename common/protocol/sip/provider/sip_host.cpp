@@ -106,7 +106,8 @@ sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view na
 
 void sip_host::set_text(str::view configured) {
     *this = {};
-    const size_t colon = configured.find(':');
+    // An IPv6 address contains colons, too.
+    const size_t colon = configured.find(':', str::to_ip(configured).end);
     if (colon != configured.npos && colon == configured.rfind(':')) {
         name = configured.substr(0, colon);
         fixed_port = static_cast<uint16_t>(str::to_unsigned(configured.substr(colon + 1), 10));

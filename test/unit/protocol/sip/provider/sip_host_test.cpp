@@ -103,6 +103,7 @@ TEST_F(sip_hosts, only_names_are_looked_up) {
         {"proxy.example.com:5070", "proxy.example.com", 5070, true},
         {"192.0.2.1:5070", "192.0.2.1", 5070, false},
         {"2001:db8::1", "2001:db8::1", 0, false},
+        {"[2001:db8::1]:5070", "[2001:db8::1]", 5070, false},
         {"0.0.0.0", "0.0.0.0", 0, false},
         {"", "", 0, false},
     };
