@@ -11,10 +11,11 @@ constexpr size_t max_access_entries = 10;
 
 // Removes the next address from the list, valid or not.
 static ip_addr take_filter_address(std::string_view& list) {
-    const size_t from = list.starts_with('[') ? list.find(']') : 0;
-    const std::string_view address = list.substr(0, list.find_first_of(",:", from));
-    list.remove_prefix(address.size());
-    return str::to_ip(address).address;
+    // An IPv6 address contains colons. If it ends with "::", a third one ends the entry.
+    const size_t gap = list.find(":::");
+    const str::ip_text address = str::to_ip(gap == list.npos ? list : list.substr(0, gap + 2));
+    list.remove_prefix(std::min(list.find_first_of(",:", address.end), list.size()));
+    return address.address;
 }
 
 void http_address_filter::read(std::string_view list) {

@@ -427,6 +427,9 @@ TEST_F(http_server, filters_addresses) {
         {"10.0.0.1:192.0.2.9", "192.0.2.9", true},
         {"10.0.0.1", "10.0.0.2", false},
         {"10.0.0.1:[2001:db8::],[ffff:ffff::]", "2001:db8::7", true},
+        {"2001:db8::,ffff:ffff::", "2001:db9::7", false},
+        {"2001:db8::,ffff:ffff:::10.0.0.1", "2001:db8::7", true},
+        {"2001:db8::,ffff:ffff:::10.0.0.1", "10.0.0.1", true},
     };
     for (const auto& c : cases) {
         http_address_filter filter;
