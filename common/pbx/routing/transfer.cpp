@@ -3,6 +3,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/registrar/registrar.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/hold.h"
@@ -160,6 +161,15 @@ pbx_connector_api* identified_leg(pbx_api& pbx, uint32_t identity) {
     return found == identified.end() ? nullptr : pbx.legs().find(found->second);
 }
 
+// A phone may have lines for several users, all registered from the same address. Any other phone
+// could have guessed the identity of a call.
+bool belong_to_one_phone(pbx_connector_api& leg, pbx_connector_api& other) {
+    const registrar& phones = leg.pbx().registrations();
+    const pbx_registration *const line = phones.find(leg.owner().registration()),
+                                  *const other_line = phones.find(other.owner().registration());
+    return line && other_line && line->endpoint().addr == other_line->endpoint().addr;
+}
+
 } // namespace
 
 bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
@@ -252,7 +262,7 @@ void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& requ
     if (!leg.user() || !party_to_transfer(leg) || !leg.state().was_connected())
         return refuse_transfer(leg, cause_facility_rejected);
     pbx_connector_api* other = identified_leg(leg.pbx(), request.id);
-    if (other && other->user() == leg.user())
+    if (other && (other->user() == leg.user() || belong_to_one_phone(leg, *other)))
         take_identified_leg(leg, request.id);
     else
         other = leg_that_rings_at(leg, target);

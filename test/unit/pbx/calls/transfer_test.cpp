@@ -424,6 +424,22 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+// Bob's phone may also have a line for Dave. If Dave has another phone, Bob's phone can only have
+// guessed the identity.
+TEST(pbx_transfer, joins_the_calls_of_two_users_only_at_one_phone) {
+    for (const bool at_one_phone : {true, false}) {
+        office rig;
+        rig.put_user("dave", "40");
+        const ip_addr address = ip_addr::v4(192, 0, 2, at_one_phone ? 9 : 10);
+        const pbx_phone dave{&rig.phones(), rig.stack().admit("dave", {.addr = address})};
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        const auto [consulting, carol] = rig.connect(dave, "30", rig.carol);
+        bob->transfer_to(*consulting, "30");
+        EXPECT_EQ(anna->reconnected_with(*carol), at_one_phone);
+        EXPECT_EQ(consulting->closed(), at_one_phone);
+    }
+}
+
 // On a slow line, Bob presses each key again before the first request has its result.
 TEST(pbx_transfer, a_repeated_request_transfers_only_once) {
     office rig;
