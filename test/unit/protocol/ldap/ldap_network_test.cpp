@@ -27,6 +27,15 @@ protected:
         master.tell_module(ldap_event_server_map_dn{"pbx.example", "MASTER",
                                                     password ? "_PBX_" : nullptr, password});
     }
+    static ldap_event_replicator_config copy_of_master(const char* local_dn,
+                                                       const char* own_location = nullptr) {
+        return {.server = lib_string("%a:389", server_addr),
+                .user = "_PBX_",
+                .password = "secret",
+                .remote_dn = "cn=MASTER",
+                .local_dn = local_dn,
+                .own_location = own_location};
+    }
     static std::string states_heard_by(directory_user& user) {
         std::string states;
         while (!user.heard.empty())
@@ -111,11 +120,7 @@ TEST_F(ldap_network, the_server_admits_only_its_current_password) {
 // A PBX tells its slaves its new password by replication.
 TEST_F(ldap_network, a_changed_password_arrives_before_the_session_ends) {
     directory_user slave(client, "SLAVE"), replicator(client);
-    replicator.tell(ldap_event_replicator_config{.server = lib_string("%a:389", server_addr),
-                                                 .user = "_PBX_",
-                                                 .password = "secret",
-                                                 .remote_dn = "cn=MASTER",
-                                                 .local_dn = "cn=SLAVE"});
+    replicator.tell(copy_of_master("cn=SLAVE"));
     net.is_jammed = true;
     master.put("Dora");
     master.put("_ADMIN_", {{"pwd", "changed"}});
@@ -206,11 +211,7 @@ TEST_F(ldap_network, a_replicator_copies_follows_and_catches_up) {
 
 TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory) {
     directory_user slave(client, "SLAVE"), replicator(client);
-    replicator.tell(ldap_event_replicator_config{.server = lib_string("%a:389", server_addr),
-                                                 .user = "_PBX_",
-                                                 .password = "secret",
-                                                 .remote_dn = "cn=MASTER",
-                                                 .local_dn = "cn=SLAVE"});
+    replicator.tell(copy_of_master("cn=SLAVE"));
     net.unplug(server_addr);
     for (const char* name : {"Anna", "Ben, jr.", "Cleo"})
         master.remove(name);
@@ -235,12 +236,7 @@ TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory
 
 TEST_F(ldap_network, a_branch_keeps_the_subscriptions_of_its_handsets) {
     directory_user branch(client, "BRANCH"), replicator(client);
-    replicator.tell(ldap_event_replicator_config{.server = lib_string("%a:389", server_addr),
-                                                 .user = "_PBX_",
-                                                 .password = "secret",
-                                                 .remote_dn = "cn=MASTER",
-                                                 .local_dn = "cn=BRANCH",
-                                                 .own_location = "north"});
+    replicator.tell(copy_of_master("cn=BRANCH", "north"));
     const auto put = [](directory_user& at, const char* user, const char* handset) {
         at.put("Cleo", {{"pbx", user}, {"pbx", handset}});
     };
