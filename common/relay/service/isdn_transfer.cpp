@@ -89,10 +89,10 @@ void transfer_by_release(relay_connector& released) {
     if (!second)
         return;
     mark_transferring(released, *second);
-    if (!released.held) { // the phone reminds its user, who may release the held call much later
+    if (!released.held) { // the user will release the held call next
         call.progress.set_state(relay_call_state::transfer);
         call.transfer.at = call_transfer::step::awaits_held_call;
-        call.transfer.join_deadline = call.start_deadline(180 * ticks_per_second);
+        call.transfer.join_deadline = call.start_deadline(5 * ticks_per_second);
         return;
     }
     connect_far_ends(released, *second);

@@ -385,12 +385,23 @@ TEST(relay_transfer, a_party_waiting_for_a_held_one_is_released_when_that_leaves
         const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
         active->slow = true;
         active->send(sig_event_rel{.transfer = true});
-        run_for(60 * ticks_per_second); // the phone may remind its user of the held call
         EXPECT_FALSE(second->is_over());
-        leaves ? first->hang_up() : run_for(180 * ticks_per_second);
+        leaves ? first->hang_up() : run_for(6 * ticks_per_second);
         EXPECT_TRUE(second->closed());
         EXPECT_EQ(held->is_over(), leaves);
     }
+}
+
+TEST(relay_transfer, an_isdn_user_who_has_asked_two_colleagues_transfers_to_the_second) {
+    services_rig rig;
+    const auto [held, caller, active, mailbox] = rig.hold_and_connect("GW3", "30");
+    active->send(sig_event_rel{.transfer = true});
+    run_for(6 * ticks_per_second);
+    const auto [again, colleague] = rig.connect("BRI1", "GW1", "10");
+    again->send(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {again, held})
+        leg->send(sig_event_rel{.transfer = true});
+    EXPECT_TRUE(caller->reconnected_with(*colleague));
 }
 
 TEST(relay_transfer, a_phone_may_hang_up_one_call_before_it_requests_the_transfer) {
