@@ -30,6 +30,8 @@ public:
     bool has_our_ports() const { return channels_has_our_ports(last_.type); }
     const channels_descriptor& last_offer() const { return last_.offer; }
     bool had_sdp() const { return last_.had_sdp; }
+    // True if the other party is a SIP phone, and the peer gets that phone's own SDP.
+    bool passes_sdp_on() const { return last_.are_from_sip && !has_our_ports(); }
     // The other party has closed its media for now. It answers no new offer until it resumes.
     bool has_closed_media() const { return last_.has_closed_media; }
     // The other party has closed its media to hold the call. The peer may still hear music.

@@ -174,6 +174,10 @@ std::optional<received_sdp::result> received_sdp::check_offer() {
                                !channel->preferences.accepts_fax() && !channel->media.encrypted();
     if (fax && relays_no_fax && !channels_has_audio(record_))
         return result::rejected;
+    // Our own SDP has no T.38 then, so an answer would end the audio, too.
+    if (call_.provider.settings.t38_cap && !call_.app_media.passes_sdp_on() && modifies() &&
+        channels_switches_to_fax(record_))
+        return result::rejected;
     return {};
 }
 

@@ -107,7 +107,8 @@ void sip_channel::init(channel_event_init& e) {
 
     if (sip_call* running = call(); running && running->state() > sip_call_state::initiated) {
         if (wanted.coder == coder::t38udp && preferences.accepts_fax() &&
-            running->app_media.has_our_ports() && coders.audio().coder != coder::t38udp)
+            !provider.settings.t38_cap && running->app_media.has_our_ports() &&
+            coders.audio().coder != coder::t38udp)
             return media.offer_fax();
         return note_function("init", "Ignored: %u", wanted.coder);
     }

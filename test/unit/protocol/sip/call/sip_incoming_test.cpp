@@ -495,6 +495,18 @@ TEST(sip_incoming, a_call_outlives_a_refused_switch_to_fax) {
     }
 }
 
+// If the other party is a SIP phone, too, its own SDP answers.
+TEST(sip_incoming, a_fax_that_our_sdp_cannot_name_is_refused) {
+    for (const auto& [other, result] :
+         {std::pair{app_media(select), "488"},
+          {sdp_media("m=audio 4000 RTP/AVP 8", select), "SIG_CHANNELS"}}) {
+        incoming_rig rig("/t38-cap 2");
+        app_call& app = rig.connect_incoming({.body = sdp_of_peer()}, other);
+        rig.request("INVITE", {.body = sdp_at("10.0.0.9", "m=image 6200 udptl t38", 2)});
+        EXPECT_EQ(rig.sent() + app.received(), result);
+    }
+}
+
 TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();

@@ -289,6 +289,22 @@ TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) 
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
 }
 
+TEST_F(sip_local_media, a_fax_that_our_sdp_cannot_name_leaves_the_audio) {
+    rig.reconfigure("/t38-cap 2");
+    for (const channels_type type : {local, relay})
+        for (const std::string closed : {"", "m=audio 0 RTP/AVP 8;"}) {
+            rig.peer = {.call_id = std::to_string(rig.calls.size())};
+            app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a, .fax = true},
+                                   "G711A T38UDP", type);
+            engine();
+            rig.request("INVITE", offering(closed + "m=image 6200 udptl t38", 2));
+            EXPECT_EQ(rig.sent(), "488");
+            rig.request("ACK");
+            app.channel.send(channel_event_init{{.coder = coder::t38udp}});
+            EXPECT_EQ(rig.sent() + engine(), "");
+        }
+}
+
 // A side that doesn't know of the hold looks for a path to the other's closed port, and then ends
 // the call.
 TEST_F(sip_local_media, both_sides_can_hold_a_fax) {
