@@ -122,8 +122,10 @@ void ldap_replicator::request_page(std::string cookie) {
                                      .paged = {{page_size, std::move(cookie)}}});
 }
 
+// A new device with a DECT master creates its system's object at once.
 static bool is_user(const ldap_entry& entry) {
-    return !is_reserved_cn(entry.value("cn"));
+    return !is_reserved_cn(entry.value("cn")) &&
+           !std::ranges::count(entry.values("pbx"), R"(<pseudo type="dect"/>)");
 }
 
 void ldap_replicator::on_search_result(ldap_event_search_result& e) {
@@ -142,9 +144,9 @@ void ldap_replicator::on_search_result(ldap_event_search_result& e) {
         request_page(std::move(e.paged->cookie));
 }
 
-// The server may be a new or restarted PBX whose directory isn't filled yet, except for the PBX's
-// own entry. If we believed it at once, our PBX would lose all its users, and end their calls. So
-// ask again for five minutes.
+// The server may be a new or restarted PBX whose directory has only the device's own entries yet.
+// If we believed it at once, our PBX would lose all its users, and end their calls. So ask again
+// for five minutes.
 bool ldap_replicator::waits_for_users() {
     constexpr unsigned most_answers = 30;
     const bool waits = !server_has_users_ &&

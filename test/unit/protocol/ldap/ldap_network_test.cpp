@@ -220,6 +220,7 @@ TEST_F(ldap_network, a_copy_is_kept_while_a_restarted_server_fills_its_directory
     EXPECT_EQ(slave.names("(cn=*)"), "Anna,Ben, jr.,Cleo");
 
     master.put("_ADMIN_"); // a PBX writes this entry with its first password
+    master.put("DECT", {{"pbx", R"(<pseudo type="dect"/>)"}}); // and a DECT master this one
     for (int restarts = 0; restarts < 2; ++restarts) {
         master.put("Anna");
         time.pass(10 * ticks_per_second);
