@@ -86,8 +86,7 @@ void dectradio::start() {
     password_.load();
     if (!options_.disable) {
         module_.radio_started();
-        masters_.start(extra_masters_.all(),
-                       password_.value() ? password_.value() : parts_.users.admin_password());
+        masters_.start(extra_masters_.all(), password_.value());
         kernel::mode("DECT/RADIO", "started");
     }
     if (!context_.knows_all_handsets())

@@ -39,4 +39,20 @@ TEST(dect_password, pbx_and_dect_system_share_one_password) {
     anna_is_called();
 }
 
+// Handsets ring only if this registration for broadcast calls is up.
+TEST(dect_password, a_radio_in_the_masters_device_registers_with_the_new_one) {
+    dect_master_rig rig("/mode ACTIVE", dect_master_rig::stacks::h323);
+    const auto air = start_module<played_air>("test_dect_air", "AIR");
+    modman::cmd_cmdline("DECT dectlocalusers USERS");
+    modman::cmd_cmdline("DECT dectradio RADIO MASTER_H323 0 AIR - USERS - 8 4 /master 192.0.2.1");
+    for (const char* password : {"first", "second"}) {
+        run_for(60 * ticks_per_second);
+        dynamic_cast<dectusers&>(rig.users()).context().secrets.set_password(password);
+        rig.command("unreg P-SHORT-S-SHORT");
+        run_for(60 * ticks_per_second);
+        EXPECT_TRUE(str::contains(rig.command("bc-regs"), "<reg name=\"P-SHORT-S-SHORT\""))
+            << password;
+    }
+}
+
 } // namespace tarv_os

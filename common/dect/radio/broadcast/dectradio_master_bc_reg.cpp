@@ -71,6 +71,11 @@ void dectradio_master_bc_reg::registration_down() {
     send_away_all();
 }
 
+void dectradio_master_bc_reg::change_key(const octets& key) {
+    config_.master.key = key;
+    above_.change_key(key);
+}
+
 void dectradio_master_bc_reg::serial_event(serial* sender, event& e) {
     using self = dectradio_master_bc_reg;
     dispatch<&self::on_up, &self::on_down, &self::on_setup, &self::on_discovery,

@@ -37,6 +37,7 @@ public:
 
     void registration_up(); // call when the ordinary registration is up
     void registration_down();
+    void change_key(const octets& key); // also for the radios below
 
     const ip_addr& address() const { return above_.address(); } // unspecified without a master
     std::string xml() const;                                    // "bc-regs": the radios below
@@ -76,7 +77,7 @@ private:
     void send_away_all();
     void report_total();
 
-    const config config_;
+    config config_;
     dectradio_reg_if& ordinary_;
     master_link above_;
     std::optional<master_link> below_; // separate signaling for the calls to the radios

@@ -71,6 +71,7 @@ void air_relay::admin_password_changed() {
     const dectradio_reg* const primary = parts_.masters.primary();
     if (parts_.users.admin_password() && primary)
         primary->link().tune({.signaling_address = ip_addr{}});
+    parts_.masters.system_password_changed();
 }
 
 // ---- Handset data from the masters

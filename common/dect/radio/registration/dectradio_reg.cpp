@@ -72,6 +72,12 @@ bool dectradio_reg::is_at(const ip_addr& addr, const ip_addr& alternate) const {
            (given(alternate) && at_.addr == alternate);
 }
 
+void dectradio_reg::change_key(const octets& key) {
+    link_.change_key(key);
+    if (broadcast_)
+        broadcast_->change_key(key);
+}
+
 ip_addr dectradio_reg::broadcast_address() const {
     return broadcast_ ? broadcast_->address() : ip_addr();
 }

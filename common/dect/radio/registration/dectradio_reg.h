@@ -55,6 +55,7 @@ public:
 
     master_link& link() { return link_; }
     const master_link& link() const { return link_; }
+    void change_key(const octets& key);
     ip_addr broadcast_address() const;
     std::string broadcast_xml() const;
 

@@ -52,6 +52,8 @@ void master_link::went_down(uint16_t reason) {
     reason_ = reason & known_reasons;
     state_ = state::down;
     waiting_.clear();
+    if (const auto key = std::exchange(next_key_, {}))
+        send_event(ras_event_update_key{.key{byte_view(*key)}});
 }
 
 void master_link::close() {

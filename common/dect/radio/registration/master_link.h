@@ -32,6 +32,9 @@ public:
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
     void send_event(event e); // sends RAS_START and similar events
+    // The stack gets the new key when the registration is lost. If it got the key at once, scripts
+    // that change a password would receive an event that they don't expect.
+    void change_key(const octets& key) { next_key_ = key; }
     void tune(const signaling_tuning& how) const;
     void close(); // call after RAS_UNREGISTER_CONFIRM
 
@@ -45,6 +48,7 @@ private:
     ip_addr address_;
     uint16_t reason_ = 0;
     std::vector<packet> waiting_;
+    std::optional<octets> next_key_;
 };
 
 } // namespace tarv_os

@@ -19,8 +19,10 @@ static uint32_t stored_delay() {
     return stored ? str::to_unsigned(stored->str()) : 0;
 }
 
-void master_table::start(std::span<const extra_master> extra_masters, const text& password) {
+void master_table::start(std::span<const extra_master> extra_masters, const text& own_password) {
     const radio_options& options = parts_.radio.options;
+    const text password = own_password ? own_password : parts_.users.admin_password();
+    has_own_password_ = static_cast<bool>(own_password);
     if (ip_addr_is_unspecified(options.master))
         return discovery_.start();
 
@@ -55,6 +57,12 @@ void master_table::start(std::span<const extra_master> extra_masters, const text
             parts_, dectradio_reg::config{
                         .from = origin::extra,
                         .master = target_of(each.addr, each.alternate, each.name, each.password)}));
+}
+
+void master_table::system_password_changed() {
+    if (primary_ && parts_.radio.provider && !has_own_password_)
+        primary_->change_key(
+            parts_.radio.provider->protect_password(parts_.users.admin_password().c_str()));
 }
 
 void master_table::start_tests(const dect_registration_target& master) {

@@ -16,8 +16,10 @@ class master_table final : public radio_masters {
 public:
     explicit master_table(radio_parts& parts) : parts_(parts) {}
 
-    // Starts the configured registrations, or the search for a master.
-    void start(std::span<const extra_master> extra_masters, const text& password);
+    // Starts the configured registrations, or the search for a master. A radio without a password
+    // of its own uses that of the system in its device.
+    void start(std::span<const extra_master> extra_masters, const text& own_password);
+    void system_password_changed();
     void closed(const serial* ended); // does nothing if the object isn't a registration
 
     dectradio_reg* primary() const override { return primary_.get(); }
@@ -53,6 +55,7 @@ private:
     uint16_t free_port() const;
 
     radio_parts& parts_;
+    bool has_own_password_ = false;
     std::unique_ptr<dectradio_reg> primary_;
     std::list<std::unique_ptr<dectradio_reg>> others_;
     std::list<std::unique_ptr<dectradio_reg>> tests_;

@@ -212,6 +212,18 @@ TEST(dect_radio_masters, the_primary_master_assigns_the_number_of_the_radio) {
     EXPECT_TRUE(str::contains(rig.command("xml-info"), " rfpi=\"5\""));
 }
 
+TEST(dect_radio_masters, a_new_system_password_is_used_when_the_registration_is_lost) {
+    dect_radio_rig rig;
+    const dect_test_master master = rig.master();
+    master.come_up();
+    std::ignore = master.signaling.received();
+    rig.vars.create_text("PBX0", "PWD", -1, "new");
+    serial_queue_run();
+    EXPECT_EQ(master.signaling.received(), "");
+    master.go_down();
+    EXPECT_EQ(master.signaling.received(), "RAS_UPDATE_KEY");
+}
+
 TEST(dect_radio_masters, losing_an_additional_master_does_not_count_as_losing_the_primary_one) {
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
     const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};
