@@ -179,17 +179,19 @@ static std::pair<std::string_view, std::string_view> kind_of(const ldap_attribut
 
 // Changes only what the server has changed since its last version, the original. All else stays as
 // it is here, such as call forwardings that users have set, and subscriptions of DECT handsets.
+// Only the number always follows the server, which calls the user by it.
 static ldap_entry merge(const ldap_entry& version, const ldap_entry& original,
                         const ldap_entry& here) {
-    const auto has_changed = [&](const ldap_attribute& attribute) {
+    const auto follows_server = [&](const ldap_attribute& attribute) {
         const auto same_kind = std::views::filter(
             [&](const ldap_attribute& other) { return kind_of(other) == kind_of(attribute); });
-        return !std::ranges::equal(version.attributes | same_kind, original.attributes | same_kind);
+        return attribute.name == "e164" ||
+               !std::ranges::equal(version.attributes | same_kind, original.attributes | same_kind);
     };
     ldap_entry merged;
-    std::ranges::copy_if(version.attributes, std::back_inserter(merged.attributes), has_changed);
+    std::ranges::copy_if(version.attributes, std::back_inserter(merged.attributes), follows_server);
     std::ranges::copy_if(here.attributes, std::back_inserter(merged.attributes),
-                         std::not_fn(has_changed));
+                         std::not_fn(follows_server));
     // The PBX expects <user> to be the first value of "pbx".
     std::ranges::stable_partition(merged.attributes, [](const ldap_attribute& attribute) {
         return kind_of(attribute).second == "<user";

@@ -250,6 +250,10 @@ TEST_F(ldap_network, a_branch_keeps_the_subscriptions_of_its_handsets) {
     const std::string unchanged(branch.entry("Cleo").value("usn"));
     put(master, "<user/>", "<gw name='DECT'/>");
     EXPECT_EQ(branch.entry("Cleo").value("usn"), unchanged);
+    branch.put("Cleo", {{"e164", "99"}, {"auth", "cordless"}}); // only DECT masters write "auth"
+    master.put("Cleo", {{"dn", "Cleo Berg"}});
+    EXPECT_EQ(branch.entry("Cleo").value("e164"), "21");
+    EXPECT_EQ(branch.entry("Cleo").value("auth"), "cordless");
     put(master, "<user cfnr='9'/>", "<gw name='DECT'/>");
     EXPECT_EQ(values(), (strings{"<user cfnr='9'/>", "<gw name='DECT' subs='01'/>"}));
     put(master, "<user/>", "<gw name='DECT' ipei='2'/>");
