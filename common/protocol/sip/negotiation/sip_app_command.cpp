@@ -144,8 +144,13 @@ bool sip_app_command::confirms_crossed_offer() const {
            !new_.differ_from(channels_without_closed_audio(app_.record));
 }
 
+// A relay that keeps its codec needs no new offer, unless a transfer has closed the port that the
+// peer knows. An answer that isn't from a relay was meant for a party that has left, and the new
+// party's offer follows.
 bool sip_app_command::relay_keeps_codec() const {
-    return last_.type == channels_type::relay &&
+    const bool needs_port =
+        new_.record.type == channels_type::relay && !channel_.media.transport().rtp_port;
+    return last_.type == channels_type::relay && !needs_port &&
            coders_match(channels_first_coder(new_.record), channel_.coders.audio().coder);
 }
 

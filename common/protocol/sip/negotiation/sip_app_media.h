@@ -56,7 +56,12 @@ public:
     void report_channels();
 
     void offer_music(); // forgets both descriptions; the peer will only receive
-    void treat_next_as_new() { last_.next_is_new = true; }
+    // The call layer has moved the call to other media. Its last offer describes the former party,
+    // but a relay would still answer the peer with it.
+    void treat_next_as_new() {
+        last_.next_is_new = true;
+        last_.offer.clear();
+    }
 
     // ---- Refused changes: sip_refused_change.cpp
 

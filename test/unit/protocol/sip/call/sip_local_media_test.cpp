@@ -428,6 +428,56 @@ TEST_F(sip_local_media, a_setup_continues_when_an_unpause_takes_the_ports_it_wai
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 0 101 13");
 }
 
+// The user has held the peer, and transfers it to a party whose media are relayed. If that party
+// rings for long, the peer's offer is answered without it, and repeated later.
+TEST_F(sip_local_media, a_transferred_peer_gets_the_media_of_the_relay_not_of_the_user) {
+    for (const bool rings_long : {false, true}) {
+        SCOPED_TRACE(rings_long);
+        rig.peer = {.call_id = std::to_string(rings_long)};
+        app_call& app =
+            rig.dial({.cdpn = party_number::from_text("100"), .media = app_media(proposal)});
+        rig.peer.join(rig.last("INVITE"));
+        rig.respond("INVITE", 200, {.body = sdp_of_peer()});
+        app.send_facility(fty_event_remote_hold{});
+        rig.peer_answers("recvonly");
+
+        app.channel.send(channel_event_unpause{});
+        app.send_facility(fty_event_remote_retrieve{});
+        const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+        app.channel.send(channel_event_unpause_ack{INT32_MAX}); // this one shall ask for an offer
+        app.channel.send(channel_event_unpause_start{ref});
+        app.channel.send(channel_event_unpause_done{ref, packet_from_type(relay)});
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 3));
+        ASSERT_EQ(media_text(app.last<sig_event_channels>().media), "PROPOSAL G711A");
+        if (rings_long) {
+            rig.pass(7 * ticks_per_second);
+            std::ignore = rig.sent();
+            app.send_media(media_of("G711A", select, relay));
+            ASSERT_EQ(rig.sent(), "INVITE");
+            rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 4));
+        }
+        app.send_media(media_of("G711A", select, relay));
+        ports_come(app);
+        EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 16384 RTP/AVP 8 13");
+    }
+}
+
+TEST_F(sip_local_media, an_answer_for_the_party_that_has_left_changes_nothing) {
+    app_call& app = rig.dial(
+        {.cdpn = party_number::from_text("100"), .media = media_of("G711A", proposal, relay)});
+    ports_come(app);
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, {.body = sdp_of_peer()});
+    app.channel.send(channel_event_unpause{});
+    const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+    app.channel.send(channel_event_unpause_ack{1}); // the new party will make an offer
+    app.channel.send(channel_event_unpause_start{ref});
+    app.channel.send(channel_event_unpause_done{ref, packet_from_type(relay)});
+    std::ignore = rig.sent();
+    app.send_media(media_of("G711A", select));
+    EXPECT_EQ(rig.sent(), "");
+}
+
 TEST_F(sip_local_media, candidates_are_offered_and_behind_a_nat_the_outside_address_is_used) {
     const candidate_section ice{
         .usr = "user",
