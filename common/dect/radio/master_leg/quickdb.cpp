@@ -65,7 +65,6 @@ void quickdb_ldap::on_search_result(ldap_event_search_result& e) {
 void quickdb_ldap::on_disconnected(ldap_event_disconnected& e) {
     if (serial* closing = connection_.take(); closing && directory_)
         send(*directory_, serial_event_close{.closing = closing});
-    waiting_.clear();
     if (!owner_)
         return send(close_receiver(), serial_event_close{.closing = this});
     if (!std::exchange(bound_, false) && e.reason)
