@@ -118,7 +118,7 @@ void sip_failover::initialize(sip_reg& reg) {
                                       .user = config.user,
                                       .account = config.account,
                                       .ttl = config.reg_ttl,
-                                      .behind_nat = sig_app_.hosts.stun_server().addr_count() &&
+                                      .behind_nat = !sig_app_.hosts.stun_server().name.empty() &&
                                                     provider_.is_outside_local_net(addr.addr)});
 }
 

@@ -479,6 +479,26 @@ TEST(sip_signaling, registers_outside_with_the_address_found_by_stun) {
     }
 }
 
+// After a power failure, DNS may come later than this device.
+TEST(sip_signaling, a_stun_server_found_late_counts_from_the_next_registration_on) {
+    constexpr ip_addr outside = ip_addr::v4(192, 0, 2, 9), stun = ip_addr::v4(192, 0, 2, 1);
+    sip_registrant rig;
+    rig.config.addr = outside;
+    rig.create();
+    rig.provider().set_stun_server(*rig.line, "stun:3478");
+    rig.pass(ticks_per_second + 1);
+    rig.dns.answer(dns_result::local_timeout);
+    rig.start();
+    EXPECT_TRUE(rig.last("REGISTER").header("Contact").starts_with("<sip:anna@10.0.0.1:40001;"));
+    rig.grant(120, "", outside);
+
+    rig.dns.answer(dns_a{stun});
+    rig.net.datagram({stun, 3478}, "\1\1\0\14sixteen bytes...\0\1\0\10\0\1\0\7\xcb\0\x71\5"s,
+                     {.port = 40001});
+    rig.pass(120 * ticks_per_second);
+    EXPECT_TRUE(rig.last("REGISTER").header("Contact").starts_with("<sip:anna@203.0.113.5:7;"));
+}
+
 TEST(sip_signaling, keeps_a_nat_binding_reported_by_the_server_open) {
     for (const std::string port : {"7", "40001"}) { // most routers keep the port
         SCOPED_TRACE(port);
