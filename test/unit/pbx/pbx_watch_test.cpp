@@ -131,6 +131,12 @@ TEST(pbx_watching, needs_rights) {
                       name)),
                   rights)
             << watcher << " watches " << target;
+
+    // Nina joins a group at her own PBX while she watches.
+    const fake_call_ptr nina = ask_for(rig.register_phone("north"), "20",
+                                       facility_list(fty_event_presence_subscribe{}), "nina");
+    nina->send_facility(fty_event_monitor_group{"board"});
+    EXPECT_EQ(rights_in(nina), 10);
 }
 
 TEST(pbx_watching, reports_presence_and_the_rights_to_show_it) {

@@ -142,6 +142,9 @@ TEST_F(web_administration, show_has_a_header_for_each_state_and_search) {
     put_user("Anna", "10");
     static constexpr std::pair<const char*, const char*> pages[] = {
         {"show /voip", "<show state='up' time='T'><voip id='PBX0-VOIP'/></show>"},
+        {"show /access /access-pwd /presence",
+         "<show state='up' time='T'><access max='32'/><access-pwd max='32'/>"
+         "<presence status='open'/><presence status='closed'/></show>"},
         {"show /sort cn /sort-last cn /sort-order up /hide a.b. /hide-add c. /hide-rem b.",
          "<show time='T' search='' search-loc='' search-grp='' sort='cn' sort-order='down' "
          "hide='a.c.' scroll='0'></show>"},

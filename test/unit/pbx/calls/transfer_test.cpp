@@ -48,6 +48,17 @@ TEST(pbx_hold, a_hold_by_an_application_plays_music_until_retrieved) {
     EXPECT_TRUE(unanswered->closed());
 }
 
+TEST(pbx_hold, the_music_may_come_from_an_object_of_the_pbx) {
+    office rig("/moh-h323 radio");
+    const pbx_phone radio = rig.add_phone("radio", "99");
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    rig.leg_of("bob").hold_request();
+    const fake_call_ptr music = radio.call();
+    ASSERT_TRUE(music);
+    music->answer();
+    EXPECT_TRUE(anna->reconnected_with(*music));
+}
+
 TEST(pbx_hold, a_hold_by_applications_on_both_sides_lasts_until_both_retrieve) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);

@@ -313,6 +313,11 @@ TEST_F(client_calls, control_the_phone) {
     EXPECT_EQ(stack().gatekeeper.last<ras_event_tarvelonics_data>().reference, bob.reference);
     EXPECT_EQ(of_bob.ask("call-clear", call), "ok"); // the call still rings
     EXPECT_EQ(in->cause(), 17);
+
+    const fake_call_ptr out = bob.dial("30");
+    carol.call()->answer();
+    EXPECT_EQ(of_bob.ask("call-3pty", phone), "ok");
+    EXPECT_EQ(out->last<fty_event_tarvelonics_remote_control>().control, 10);
 }
 
 // ---- Reachability
@@ -341,6 +346,14 @@ TEST_F(client_calls, report_the_users_that_can_be_reached) {
            "<ep-display name='dora' displaynumber='I4930' displayname='dora' h323='dora' "
            "email='dora'/><ep-complete name='dora' found='true'/>"},
           {"ep-request", {{"number", "99"}, {"name", ""}}, "<ep-complete number='99'/>"}});
+
+    const pbx_phone north = add_phone("north", "7", {"<pseudo type='loc'/>"});
+    put_entry("nina", {{"h323", "nina"}, {"e164", "70"}, {"loc", "north"}});
+    play(of_anna, {{"ep-request", {{"number", "70"}, {"name", ""}}, ""}, // the other PBX is asked
+                   {"ep-request",
+                    {{"number", "99"}, {"name", ""}},
+                    "<ep-complete number='70' aborted='true'/><ep-complete number='99'/>"}});
+    EXPECT_TRUE(north.call()->closed());
 }
 
 // ---- Displays of special objects

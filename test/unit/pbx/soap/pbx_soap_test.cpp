@@ -148,6 +148,17 @@ TEST_F(pbx_soap, a_call_placed_by_the_phone_keeps_its_handle) {
         EXPECT_EQ(each, handle);
 }
 
+TEST_F(pbx_soap, an_order_may_override_forwarding_and_ask_for_audio) {
+    put_user("bob", "20", {"<cd type='cfu'><ep e164='30'/></cd>"});
+    ask("UserCall", of_anna + "<e164>20</e164><info><item><type>fty-no-cf</type></item>"
+                              "<item><type>audio</type></item></info>");
+    const fake_call_ptr order = anna.call();
+    EXPECT_EQ(order->setup().bc, audio_bearer);
+    order->answer();
+    anna.dial("20");
+    EXPECT_TRUE(bob.call());
+}
+
 TEST_F(pbx_soap, each_application_gets_the_call_that_it_ordered) {
     const std::string theirs = tag("session", ask("Initialize", "<user>anna</user><appl>door</appl>"
                                                                 "<vx1100/>"));

@@ -60,6 +60,7 @@ TEST_F(servlets, create_pages) {
     const localised_string yes("yes", {"Yes", "Ja"});
     this->vars.create_text("SITE/NAME", nullptr, -1, "Lab");
     outputs["rows"] = "GW1 a<b x x 1:2:3\nEP b%20c x x 4\r\nETH0 x 12345678P";
+    outputs["ports"] = "ETH1:up";
     outputs["p.htm"] = "error 5";
     const std::string entities = "<a l='$lang;'><!ENTITY yes \"?\"><!ENTITY no \"?\">$lang;]>"
                                  "<!ENTITY yes \"?\">";
@@ -78,6 +79,12 @@ TEST_F(servlets, create_pages) {
         {table, "<!--rows\r\n-->%<%S;%s%0=%1G/%4/%2L%>%%", "", "rows|",
          "GW1=/1:2/Gateway;EP=b c/4/Gateway;ETH0=//PBX%"},
         {table, "<!--rows\r\n-->%<%1%>", "", "rows|", "a&lt;bb cx"},
+        {table, "<!--ports\r\n-->%<%Eleft out%s%0;%>", "", "ports|",
+         "<td> <a href=\"!mod+cmd+ETH1 stats\" target=\"_blank\">Statistics</a><br>"
+         " <a href=\"!mod+cmd+DHCP1 info\" target=\"_blank\">DHCP-info</a><br>"
+         " <a href=\"!mod+cmd+DHCP1 leases\" target=\"_blank\">DHCP-leases</a><br>ETH1;"},
+        {xml, "<!--xmldir_menu\r\n-->", "?name=a%20b", "xmldir_menu 192.0.2.9 a%20b|",
+         xml_head + "[xmldir_menu]"},
         {httpfile_type::vars, "%(SITE/NAME)%(none) %N %n %b %p 5%%%", "", "",
          "Lab P-SHORT-S-SHORT box.example boot.bin PRODUCT 5%"},
         {localise, "$$yes; $no; $lang; $yes", "?lang=de", "", "$Ja $no; de $yes"},

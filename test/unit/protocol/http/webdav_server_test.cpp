@@ -76,6 +76,8 @@ TEST_F(webdav_server, answers_each_method) {
         {"COPY", "/a", "Destination: http://other.example/DRIVE/CF0/b\r\n", 502},
         {"MOVE", "/e/a", to("/e/A"), 201},
         {"MOVE", "/e/A", to("/moved"), 201, "Location: http://box.example/DRIVE/CF0/e/A\r\n"},
+        {"MOVE", "/e", to("/folder"), 201},
+        {"MOVE", "/folder", to("/e"), 201},
         {"DELETE", "/e", "", 204},
         {"DELETE", "/e", "", 404},
         {"PUT", "/empty", "", 201},

@@ -135,7 +135,21 @@ bool memory_files::has_parent(const std::string& path) const {
     return folders.contains(path.substr(0, path.rfind('/')));
 }
 
+bool memory_files::has_files(const std::string& folder) const {
+    const auto inside = files.lower_bound(folder + "/");
+    return inside != files.end() && inside->first.starts_with(folder + "/");
+}
+
+file_result memory_files::make_folder(const std::string& path) {
+    if (!has_parent(path))
+        return file_result::not_found;
+    const bool made = !files.contains(path) && folders.insert(path).second;
+    return made ? file_result::success : file_result::already_exist;
+}
+
 file_result memory_files::copy(const std::string& from, const std::string& to, uint32_t flags) {
+    if (folders.contains(from))
+        return has_files(from) ? file_result::not_supported : make_folder(to);
     if (!files.contains(from) || !has_parent(to))
         return file_result::not_found;
     if (folders.contains(to) || (files.contains(to) && !(flags & file_flag::overwrite)))
@@ -173,19 +187,16 @@ void memory_files::serial_event(serial* sender, event& e) {
     } else if (const auto* rename = e.as<file_event_rename>()) {
         const std::string from = path_of(rename->from), to = path_of(rename->to);
         const file_result copied = copy(from, to, rename->flags);
-        if (copied == file_result::success && from != to)
+        if (copied == file_result::success && from != to) {
             files.erase(from);
+            folders.erase(from);
+        }
         answer(file_event_rename_result{copied});
     } else if (const auto* mkdir = e.as<file_event_mkdir>()) {
-        const std::string path = path_of(mkdir->name);
-        if (!has_parent(path))
-            return answer(file_event_mkdir_result{file_result::not_found});
-        const bool made = !files.contains(path) && folders.insert(path).second;
-        answer(file_event_mkdir_result{made ? file_result::success : file_result::already_exist});
+        answer(file_event_mkdir_result{make_folder(path_of(mkdir->name))});
     } else if (const auto* rmdir = e.as<file_event_rmdir>()) {
         const std::string path = path_of(rmdir->name);
-        const auto inside = files.lower_bound(path + "/");
-        if (inside != files.end() && inside->first.starts_with(path + "/"))
+        if (has_files(path))
             return answer(file_event_rmdir_result{file_result::not_allowed});
         answer(file_event_rmdir_result{folders.erase(path) ? file_result::success
                                                            : file_result::not_found});

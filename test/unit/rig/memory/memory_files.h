@@ -14,7 +14,7 @@
 namespace tarv_os {
 
 // A file system in memory. Paths begin with "/" and are case-sensitive. An open file can't be
-// deleted.
+// deleted. A folder can be copied or renamed only while it is empty.
 class memory_files final : public file_provider, public module_entity {
 public:
     static constexpr int64_t date = 1000000000; // all files and folders have this date
@@ -43,6 +43,8 @@ private:
     void serial_event(serial* sender, event& e) override;
     std::string path_of(const text& name);
     bool has_parent(const std::string& path) const;
+    bool has_files(const std::string& folder) const;
+    file_result make_folder(const std::string& path);
     file_result copy(const std::string& from, const std::string& to, uint32_t flags);
     file_result remove(const std::string& path);
 
