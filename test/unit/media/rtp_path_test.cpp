@@ -467,6 +467,17 @@ TEST(rtp_channel, works_without_a_stun_server_whose_name_is_unknown) {
     EXPECT_EQ(carl.own.audio.candidates.size(), 1u);
 }
 
+TEST(rtp_channel, waits_less_than_a_second_for_a_silent_stun_server) {
+    two_channels rig;
+    media_party carl;
+    carl.stun_setting = "192.0.2.66:7000";
+    carl.open({.addr = bob_addr});
+    run_for(39);
+    EXPECT_EQ(carl.own.rtp_port, 0);
+    run_for(1);
+    EXPECT_EQ(carl.own.audio.candidates.size(), 1u);
+}
+
 TEST(rtp_channel, reads_the_setting_of_stun_servers) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "[::]:0 [::]:0 "},

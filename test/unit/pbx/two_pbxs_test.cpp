@@ -855,6 +855,21 @@ TEST(two_pbxs, a_phone_returns_to_its_own_pbx_after_an_outage) {
     }
 }
 
+TEST(two_pbxs, the_master_sends_a_phone_to_its_own_pbx) {
+    two_boxes rig{southern_pbx,
+                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south' pwd='his'/>"};
+    copying_slave slave(rig);
+    h323_device phones{rig.net, "PHONES", ip_addr::v4(192, 0, 2, 3)};
+    phones.add_line({.addr = rig.north.addr,
+                     .voip_type = voip_type::reg_endpoint,
+                     .gk_id = "pbx.example",
+                     .alias = h323_aliases("ben"),
+                     .key = phones.provider().protect_password("his"),
+                     .options = voip_option::ras_over_h225}); // the connection must move, too
+    run_for(10 * ticks_per_second);
+    EXPECT_EQ(slave.user("Ben").registrations().count(), 1);
+}
+
 TEST(two_pbxs, a_client_logs_in_again_when_its_user_has_moved) {
     two_boxes rig{
         southern_pbx,

@@ -53,7 +53,7 @@ enum class ip_version : bool { ip4, ip6 };
 // blocked.
 class networked_device {
 public:
-    // If `sip_options` begin with "TCP" or "TLS", SIP uses that.
+    // If `sip_options` begin with "TCP" or "TLS", SIP uses that. With "TLS", H.323 does, too.
     networked_device(ip_rig& rig, wired_port& port, int number, ip_version version,
                      const char* sip_options)
         : rig_(rig), port_(&port), number_(number), version_(version), sip_options_(sip_options),
@@ -74,6 +74,7 @@ public:
         cable.put_back();
     }
 
+    bool uses_tls() const { return std::string_view(sip_options_).starts_with("TLS"); }
     std::string name(const char* kind) const { return lib_string("%s%u", kind, modules_); }
     socket_provider& net() const {
         return *modman::find_interface<socket_provider>(name("IP").c_str());
@@ -86,9 +87,9 @@ public:
 private:
     void start() {
         const std::string ip = name("IP"), certificate = name("CERT");
-        const bool uses_tls = std::string_view(sip_options_).starts_with("TLS");
-        const std::string sip_net = uses_tls ? name("TLS") : ip;
-        std::string sip_sockets = sip_net + " -", h323_sockets = ip + " - - -";
+        const std::string tls = uses_tls() ? name("TLS") : "-";
+        const std::string sip_net = uses_tls() ? tls : ip, h323_net = ip + " " + tls;
+        std::string sip_sockets = sip_net + " -", h323_sockets = h323_net + " - -";
         if (version_ == ip_version::ip4) {
             rig_.start("ip", ip.c_str(), "0 LOG SNMP");
             rig_.attach(
@@ -99,11 +100,11 @@ private:
             rig_.attach(ip.c_str(), *port_,
                         lib_string("/mode static /addr 2001:db8::%u/64", number_));
             sip_sockets = "- " + sip_net;
-            h323_sockets = "- - " + ip + " -";
+            h323_sockets = "- - " + h323_net;
         }
         rig_.start("test_device_certificate", certificate.c_str());
-        if (uses_tls)
-            rig_.start("tls", sip_net.c_str(), lib_string("0 %s %s", ip, certificate));
+        if (uses_tls())
+            rig_.start("tls", tls.c_str(), lib_string("0 %s %s", ip, certificate));
         rig_.start("dns", name("DNS").c_str(), "0 " + ip);
         rig_.start("sip", name("SIP").c_str(),
                    lib_string("0 %s LOG %s %s", sip_sockets, name("DNS"), sip_options_));
@@ -133,14 +134,18 @@ public:
     desk_phone add_phone(const networked_device& in, phone_stack which, const char* name,
                          const char* password, uint8_t keying = srtp_keying::no_srtp) const {
         voip_provider& stack = in.stack(which);
-        return desk_phone(stack,
-                          {.addr = address_of_pbx(in),
-                           .voip_type = voip_type::reg_endpoint,
-                           .gk_id = "pbx.example",
-                           .alias = h323_aliases(name),
-                           .key = stack.protect_password(password),
-                           .options = voip_option::send_facilities},
-                          keying);
+        signaling_config account{.addr = address_of_pbx(in),
+                                 .voip_type = voip_type::reg_endpoint,
+                                 .gk_id = "pbx.example",
+                                 .alias = h323_aliases(name),
+                                 .key = stack.protect_password(password),
+                                 .options = voip_option::send_facilities};
+        if (which == phone_stack::h323 && in.uses_tls()) {
+            account.options |= voip_option::ras_over_h225 | voip_option::h225_tls;
+            if (ip_addr_is_any(account.addr)) // a search needs UDP
+                account.addr = addr_of("198.51.100.2");
+        }
+        return desk_phone(stack, std::move(account), keying);
     }
 
     // Restarts a device. Phones in the old one get no more events.

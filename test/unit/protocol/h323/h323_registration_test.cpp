@@ -450,8 +450,8 @@ protected:
 };
 
 TEST_F(h323_endpoint, dials_digit_by_digit) {
-    app_line& far = b.add_line({.port = 1720});
-    app_call& caller = registered().dial(voice_to("1"), with_channel::no);
+    app_line &far = b.add_line({.port = 1720}), &phone = registered();
+    app_call& caller = phone.dial(voice_to("1"), with_channel::no);
     const ras::admission_reject more{ras::admission_reject::incomplete_address};
     gatekeeper.answer(more);
     run_for(20 * ticks_per_second);
@@ -468,6 +468,11 @@ TEST_F(h323_endpoint, dials_digit_by_digit) {
     gatekeeper.answer(ras::disengage_confirm{});
     EXPECT_EQ(wire(), "DRQ DCF DRQ RELEASE DCF");
     EXPECT_EQ(caller.received(), "SIG_REL");
+
+    app_call& gives_up = phone.dial(voice_to("1"), with_channel::no);
+    gatekeeper.answer(more);
+    gives_up.send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    EXPECT_EQ(gives_up.received(), "SIG_REL");
 }
 
 TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable) {

@@ -495,6 +495,20 @@ TEST_F(ip4_stack, finds_the_local_address_for_a_peer) {
         admin.ask(ip4(), socket_event_addr_check_local_host{addr_of("198.51.100.1")}).result);
 }
 
+TEST_F(ip4_stack, a_socket_can_be_bound_to_an_interface) {
+    start_router();
+    socket_end udp(ip4(), socket_type::datagram), tcp(ip4(), socket_type::stream),
+        raw(ip4(), &socket_provider::create_net_socket);
+    for (socket_end* each : {&udp, &tcp, &raw}) {
+        each->send(socket_event_bind_if{str::to_id8("ETH1")});
+        const auto& bound = each->last<socket_event_bind_if_result>();
+        EXPECT_EQ(lib_string("%i %a", bound.if_num, bound.addr), "2 198.51.100.1");
+    }
+    udp.send(socket_event_sendto{addr_of("192.0.2.9"), 9}); // this host is at ETH0
+    udp.send(socket_event_sendto{addr_of("198.51.100.9"), 9});
+    EXPECT_EQ(sent_on(eth0) + sent_on(eth1), "198.51.100.1>198.51.100.9 udp 0>9");
+}
+
 TEST_F(ip4_stack, limits_its_alarms) {
     start_router();
     line("IP0 rtadd RT1 /gateway 198.18.0.1");

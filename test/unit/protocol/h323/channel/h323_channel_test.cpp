@@ -75,6 +75,31 @@ TEST(h323_channel, connects_media_with_the_modes_common_to_both_sides) {
     }
 }
 
+// The PCM switch of a device connects two of its channels without RTP.
+TEST(h323_channel, selects_the_pcm_switch_only_within_one_device) {
+    const auto media = [](uint32_t id, uint8_t device) {
+        channels made = channels::decode(
+            channel_rig::own_media(std::array<uint16_t, 2>{coder::switch_pcm, coder::g711a}));
+        made.id = id;
+        made.device = {device};
+        return made.encode();
+    };
+    const auto switched_to = [](const leg& end) { // 0: the media use RTP
+        const coder_config& config = end.heard.last<channel_event_init>().config;
+        return config.coder == coder::switch_pcm ? config.peer_id : 0;
+    };
+    for (const way& how : ways)
+        for (const bool one_device : {true, false}) {
+            SCOPED_TRACE(lib_string("%s %u", how.protocol, one_device));
+            channel_rig rig;
+            leg &a = rig.add(), &b = rig.add();
+            a.settings = b.settings = how.settings;
+            rig.connect(a, b, media(7, 1), media(9, one_device ? 1 : 2));
+            EXPECT_EQ(switched_to(a), one_device ? 9 : 0);
+            EXPECT_EQ(switched_to(b), one_device ? 7 : 0);
+        }
+}
+
 TEST(h323_channel, encrypts_media_as_both_sides_allow) {
     using namespace srtp_keying;
     const des_block h235{1, 2, 3};
