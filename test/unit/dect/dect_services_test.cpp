@@ -194,6 +194,16 @@ TEST(dect_services, holds_a_conference_with_two_phones) {
     rig.is_over(*rig.carl);
 }
 
+TEST(dect_services, connects_the_two_phones_when_the_user_leaves_a_conference) {
+    three_parties rig;
+    rig.anna->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    rig.wait(100);
+    rig.unit_is_left();
+    EXPECT_TRUE(rig.talk(rig.bob, *rig.carl));
+    rig.hangs_up(rig.bob);
+    rig.is_over(*rig.carl);
+}
+
 TEST(dect_services, continues_with_one_phone_after_a_conference) {
     three_parties rig;
     rig.press(*rig.anna, "R2");

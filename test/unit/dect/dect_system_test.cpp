@@ -250,4 +250,22 @@ TEST(dect_system, a_handset_uses_its_key_at_every_radio) {
     }
 }
 
+TEST(dect_system, a_handset_rings_at_a_radio_in_the_masters_device) {
+    dect_office rig("", dect_office::stacks::h323, nullptr, handset_search::everywhere);
+    const auto air = start_module<played_air>("test_dect_air", "AIR");
+    air->coders = {coder::g711a};
+    modman::cmd_cmdline("DECT dectlocalusers USERS");
+    modman::cmd_cmdline("DECT dectradio RADIO MASTER_H323 0 AIR - USERS - 8 4 /master 192.0.2.1");
+    run_for(100);
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    const fake_call_ptr anna = air->take_call(air->last<sig_event_dect_add>().ref);
+    ASSERT_TRUE(anna);
+    anna->alert();
+    anna->answer();
+    rig.wait(50);
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    anna->hang_up();
+    rig.is_over(bob);
+}
+
 } // namespace tarv_os

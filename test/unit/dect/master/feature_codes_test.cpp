@@ -115,6 +115,43 @@ TEST(dect_feature_codes, enable_do_not_disturb) {
     welcome->hang_up();
 }
 
+TEST(dect_feature_codes, change_the_code_of_a_handset) {
+    feature_rig rig;
+    EXPECT_EQ(rig.dial("*99**1234*1234#"), 5);
+    EXPECT_EQ(rig.users().handsets().find(rig.ipei)->authentication_code, "1234");
+}
+
+// Over SIP the master itself forwards calls, even those for a handset that is switched off.
+TEST(dect_feature_codes, are_also_settings_on_the_page_of_a_user) {
+    feature_rig rig("/enable", "D", "/prot SIP");
+    const auto page = [&] { return rig.command("show /user-cn anna", "USERS"); };
+    const std::string before = page(), guid = before.substr(before.find("guid=") + 6, 32);
+    const auto submit = [&](const char* fields) {
+        EXPECT_EQ(rig.command(lib_string("submit-fty /guid %s %s", guid, fields), "USERS"),
+                  R"(<show state="ok"/>)");
+        rig.answer_requests();
+    };
+    submit("/cfu 30 /clir on");
+    EXPECT_TRUE(str::contains(page(), R"(<fty local-cf="true" cfu="30" clir="true"/>)")) << page();
+    std::ignore = rig.pbx_side().received();
+    rig.kitchen.send(location_cancel{.ipei = rig.ipei});
+    EXPECT_EQ(rig.pbx_side().received(), "");
+    const fake_call_ptr forwarded = rig.call_handset();
+    EXPECT_TRUE(str::contains(forwarded->received(), "FTY_DIVERSION_CALLREROUTE"));
+    forwarded->hang_up();
+    submit("/cfu ");
+    EXPECT_TRUE(str::contains(page(), R"(<fty local-cf="true"/>)")) << page();
+}
+
+TEST(dect_feature_codes, show_the_reason_for_the_users_absence) {
+    feature_rig rig;
+    run_for(101);
+    std::ignore = rig.kitchen.received();
+    rig.pbx_side().send_bound(ras_event_registration_update{.info = "absence-reason=\"Lunch\""});
+    run_for(101);
+    EXPECT_EQ(rig.kitchen.received(), "<idle_dsp_upd pun=\"000010000011\" txt=\"Lunch\"/>\n");
+}
+
 // The letters are in the first command line, and also apply to later ones.
 TEST(dect_feature_codes, are_enabled_by_the_letters_in_the_first_line) {
     static constexpr struct {

@@ -95,6 +95,20 @@ TEST(mobility_link, passes_answers_on_to_the_radio_that_asked) {
     }
 }
 
+TEST(mobility_link, asks_for_what_this_system_doesnt_know) {
+    mobility_rig rig;
+    rig.send(ras_event_registration_up{});
+    const dect_test_radio radio = rig.radio("a-1");
+    std::ignore = rig.received();
+    radio.send(radio_request{.id = "9"});
+    radio.send(cki_request{.ipei = "000010000077"});
+    radio.send(cki_cancel{.ipei = "000010000077", .cki = "0042"});
+    EXPECT_EQ(rig.received(),
+              "<master cmd=\"request\"><master id=\"9\" ref=\"a-1\"/></master>\n"
+              "<master cmd=\"request\"><ck ipei=\"000010000077\" ref=\"a-1\"/></master>\n"
+              "<master cmd=\"request\"><cc ipei=\"000010000077\" cki=\"0042\"/></master>\n");
+}
+
 TEST(mobility_link, a_handset_that_has_moved_to_another_system_is_forgotten) {
     mobility_rig rig;
     add_anonymous(rig, 2);

@@ -118,6 +118,20 @@ TEST(system_call, connects_any_digit_in_a_deployment) {
     EXPECT_TRUE(handset->closed());
 }
 
+TEST(system_call, takes_the_keys_of_a_login_one_by_one) {
+    system_call_rig rig("");
+    rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // allows changes of the directory
+    rig.put_entry("bob",
+                  {{"h323", "bob"},
+                   {"e164", "12"},
+                   {"pbx", lib_string("<gw name='%s' ac='1234'/>", rig.users().system_name())}});
+    const fake_call_ptr handset = rig.call("");
+    for (const char key : std::string_view("*12*1234#"))
+        handset->send(sig_event_info{.keypad = octets(&key, 1)});
+    EXPECT_EQ(tones(*handset), "d d 3f d5 ");
+    EXPECT_FALSE(rig.users().handsets().find(rig.unknown_handset)->is_anonymous());
+}
+
 // The recall key, a new number and a code assign the handset to a new user. The login is complete
 // when the PBX has accepted the user's registration.
 TEST(system_call, ends_with_a_tone_for_the_result_of_the_login) {

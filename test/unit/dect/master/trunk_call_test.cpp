@@ -141,6 +141,17 @@ TEST(trunk_call, shows_the_handset_that_all_lines_are_busy) {
     handset->hang_up();
 }
 
+TEST(trunk_call, shows_outside_callers_with_the_access_code) {
+    trunk_call_rig rig("ZUK /prefix-ars 0");
+    const fake_call_ptr trunk =
+        rig.pbx().signalings[0]->offer({.cgpn = party_number::from_text("089777"),
+                                        .cdpn = party_number::from_text("10"),
+                                        .media = app_media(channels_command::proposal),
+                                        .signal = {call_signal::ring_external}});
+    EXPECT_EQ(rig.radio_side().take_call(rig.radio.reference)->setup().cgpn.digits(), "0089777");
+    trunk->hang_up();
+}
+
 TEST(trunk_call, continues_when_its_handset_changes) {
     const struct {
         const char* what;
