@@ -59,7 +59,7 @@ TEST(feature_codes, a_code_with_an_exclamation_mark_stays_off_until_the_feature_
 
 // The port TEL1 registers at a PBX as 20, and has the hotline 40. Calls that the PBX doesn't take
 // go to the port TEL2.
-class phone_at_a_port : relay_surroundings {
+class phone_at_a_port : public relay_surroundings {
     const std::string map_;
 
 public:
@@ -289,6 +289,36 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     EXPECT_TRUE(recall->is_over());
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+}
+
+TEST(feature_codes, change_the_settings_and_the_pin_of_a_phone) {
+    phone_at_a_port rig;
+    const struct {
+        const char* code;
+        uint8_t signal; // 5: confirmed, 12: refused
+        const char *settings, *pin;
+    } codes[] = {{"*99**12*13#", 12, "(none)", "(none)"},
+                 {"*99**12*12#", 5, "(none)", "12"},
+                 {"*99*13*7*7#", 12, "(none)", "12"},
+                 {"*99*12*34*34#", 5, "(none)", "34"},
+                 {"*33*12#", 12, "(none)", "34"},
+                 {"*33*34#", 5, "lock", "34"},
+                 {"#33*34#", 5, "", "34"},
+                 {"*421#", 5, "dnd-int", "34"},
+                 {"*422#", 5, "dnd-int,dnd-ext", "34"},
+                 {"#421#", 5, "dnd-ext", "34"},
+                 {"*43#", 5, "dnd-ext,cw", "34"},
+                 {"*00#", 5, "", "34"}};
+    for (const auto& each : codes) {
+        SCOPED_TRACE(each.code);
+        const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to(each.code));
+        EXPECT_EQ(phone->last<sig_event_disc>().signal, element<1>{each.signal});
+        EXPECT_EQ(rig.vars.value("RAB1", "FC"), each.settings);
+        EXPECT_EQ(rig.vars.value("RAB1", "PIN"), each.pin);
+        phone->hang_up();
+        while (const fake_call_ptr request = rig.network.take_call())
+            request->hang_up();
+    }
 }
 
 TEST(feature_codes, a_caller_who_reaches_a_busy_party_can_request_a_callback) {

@@ -174,6 +174,48 @@ TEST(relay_forms, each_of_two_administrators_gets_an_answer) {
     EXPECT_EQ(first.received(), "MODULE_CMD_RESULT");
 }
 
+// The page for a new map shows where it is inserted, and the answer shows the new map.
+TEST(relay_forms, a_map_is_inserted_before_or_after_another) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
+                   "route RT0 /from GW1 /to GW2 1->1 4->4"});
+    EXPECT_TRUE(str::contains(rig.command("submit-route /ins next-map /rt RT0 /map 0"),
+                              R"(<route id="RT0"><map id="0" dst="GW2"/><src id="GW1"/></route>)"));
+    const auto insert = [&](const char* where, const char* digit) {
+        return rig.command(lib_string("submit-route /save Apply /rt RT0 /map 1 /insert %s /GW1 on "
+                                      "/in %s /out %s /dst GW2",
+                                      where, digit, digit));
+    };
+    EXPECT_TRUE(str::contains(insert("prev-map", "2"), R"(<map id="1" in="2")"));
+    EXPECT_TRUE(str::contains(insert("next-map", "3"), R"(<map id="2" in="3")"));
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,,,GW2,,,, 2->2::,,,,GW2,,,, "
+                              "3->3::,,,,GW2,,,, 4->4::,,,,GW2,,,,");
+}
+
+TEST(relay_forms, a_port_gets_the_maps_of_its_number_plan) {
+    const struct {
+        const char *fields, *maps;
+    } cases[] = {
+        {"/maps p2p /p2p.area 30 /p2p.root 555 /p2p.ntl 0 /p2p.intl 00",
+         R"(<cgpn-in><map in="" out="00" ton="i"/><map in="" out="0" ton="n"/></cgpn-in>)"
+         R"(<cdpn-in><map in="30555" out="" ton="n"/><map in="555" out="" ton="s"/></cdpn-in>)"
+         R"(<cgpn-out><map in="00" out="" ton="i" plan="i"/><map in="0" out="" ton="n" plan="i"/>)"
+         R"(<map in="" out="555" ton="s" plan="i"/></cgpn-out>)"},
+        {"/maps p2mp /p2mp.ntl 0 /msn1 5551 /ext1 11 /msn2 5552 /msn3 5553 /ext3 13",
+         R"(<cgpn-in><map in="" out="0" ton="n"/></cgpn-in>)"
+         R"(<cdpn-in><map in="5551" out="11" ton="s"/><map in="5553" out="13" ton="s"/></cdpn-in>)"
+         R"(<cgpn-out><map in="11" out="5551" ton="s" plan="i"/>)"
+         R"(<map in="13" out="5553" ton="s" plan="i"/></cgpn-out>)"},
+    };
+    for (const auto& [fields, maps] : cases) {
+        const relay_surroundings given;
+        const auto port = start_module<fake_signaling>("test_fake_signaling", "BRI1");
+        started_relay rig({"interface BRI1 - - -"}, {});
+        const std::string page =
+            rig.command(lib_string("submit-phys /save Apply /id BRI1 %s", fields));
+        EXPECT_TRUE(str::contains(page, maps)) << page;
+    }
+}
+
 TEST(relay_forms, an_administrator_creates_two_gateways_and_a_route_between_them) {
     relay_rig rig({"gateway GW1 -", "gateway GW2 -", "route RT0", "route RT1"});
     rig.command("submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1");

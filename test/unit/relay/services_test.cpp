@@ -47,6 +47,30 @@ TEST(relay_facilities, a_diversion_is_passed_on_once_with_its_number_mapped) {
     }
 }
 
+TEST(relay_facilities, the_charges_of_a_call_are_recorded) {
+    services_rig rig;
+    const auto [in, out] = rig.connect("BRI1", "GW2", "20");
+    out->send_facility(fty_event_charge{.units = 12});
+    EXPECT_TRUE(str::contains(rig.relay.command("calls"), " Charge:units=12\r\n"));
+    out->send_facility(
+        fty_event_charge{.is_amount = true, .amount = 125, .multiplier = 1, .currency = "E UR"});
+    in->hang_up();
+    EXPECT_TRUE(str::contains(rig.relay.recorded(), "&charge_amount=1.25&charge_curr=EUR\n"));
+}
+
+// Some systems play nothing to a caller who isn't connected yet.
+TEST(relay_facilities, a_caller_hears_the_announcements_of_the_network) {
+    for (const auto& [option, heard] :
+         {std::pair("", "SIG_CHANNELS SIG_PROGRESS"), {"/early-connect", "SIG_CONN"}}) {
+        services_rig rig("", option);
+        const fake_call_ptr in = rig.dial("GW1", "20"), out = rig.line("GW2").take_call();
+        std::ignore = in->received();
+        out->send(sig_event_progress{.media = app_media(channels_command::select, 5000),
+                                     .in_band_info = true});
+        EXPECT_EQ(in->received(), heard);
+    }
+}
+
 // The exchange supports only one of two kinds of diversion. If it refuses the first, the relay
 // requests the other, and the phone gets only the final result.
 TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
@@ -211,6 +235,25 @@ TEST(relay_completion, is_offered_to_callers_on_isdn) {
         rig.line("GW2").take_call()->hang_up(cause_user_busy);
         EXPECT_EQ(str::contains(in->received(), "FTY_Q950_CC_T_AVAILABLE"), offered) << caller;
     }
+}
+
+TEST(relay_completion, an_isdn_phone_requests_it_and_calls_again_when_the_party_is_free) {
+    services_rig rig("i");
+    rig.port->listener().send(sig_event_register{event_to_packet(
+        event_list(fty_event_q950_cc_t_request{.destination = party_number::from_text("20"),
+                                               .calling = party_number::from_text("10")}))});
+    const fake_call_ptr request = rig.line("GW2").take_call();
+    ASSERT_TRUE(request);
+    EXPECT_EQ(request->received(), "SIG_SETUP(FTY_CC_REQUEST)");
+    EXPECT_EQ(request->setup().cdpn.digits(), "20");
+    const fake_call_ptr asker = rig.port->open_calls().back();
+    request->send(sig_event_conn{.facilities = {{event_to_packet(fty_event_cc_request_result{})}}});
+    request->send_facility(fty_event_cc_exec_possible{});
+    EXPECT_TRUE(asker->received().ends_with("SIG_FACILITY(FTY_Q950_CC_T_REQUEST_RESULT) "
+                                            "SIG_FACILITY(FTY_Q950_CC_T_REMOTEUSER_FREE)"));
+
+    rig.dial("BRI1", "20", fty_event_q950_cc_t_call{});
+    EXPECT_EQ(rig.line("GW2").take_call()->received(), "SIG_SETUP(FTY_CC_RINGOUT)");
 }
 
 TEST(relay_completion, a_request_without_an_answer_is_released) {
