@@ -179,13 +179,13 @@ static std::pair<std::string_view, std::string_view> kind_of(const ldap_attribut
 
 // Changes only what the server has changed since its last version, the original. All else stays as
 // it is here, such as call forwardings that users have set, and subscriptions of DECT handsets.
-// Only the number always follows the server, which calls the user by it.
+// If the server has a number, it always replaces the one here, because the server calls it.
 static ldap_entry merge(const ldap_entry& version, const ldap_entry& original,
                         const ldap_entry& here) {
     const auto follows_server = [&](const ldap_attribute& attribute) {
         const auto same_kind = std::views::filter(
             [&](const ldap_attribute& other) { return kind_of(other) == kind_of(attribute); });
-        return attribute.name == "e164" ||
+        return (attribute.name == "e164" && !version.value("e164").empty()) ||
                !std::ranges::equal(version.attributes | same_kind, original.attributes | same_kind);
     };
     ldap_entry merged;

@@ -254,6 +254,11 @@ TEST_F(ldap_network, a_branch_keeps_the_subscriptions_of_its_handsets) {
     master.put("Cleo", {{"dn", "Cleo Berg"}});
     EXPECT_EQ(branch.entry("Cleo").value("e164"), "21");
     EXPECT_EQ(branch.entry("Cleo").value("auth"), "cordless");
+    master.put("Cleo", {{"e164", ""}});
+    EXPECT_EQ(branch.entry("Cleo").value("e164"), "");
+    branch.put("Cleo", {{"e164", "99"}});
+    master.put("Cleo", {{"dn", "Cleo Karg"}});
+    EXPECT_EQ(branch.entry("Cleo").value("e164"), "99");
     put(master, "<user cfnr='9'/>", "<gw name='DECT'/>");
     EXPECT_EQ(values(), (strings{"<user cfnr='9'/>", "<gw name='DECT' subs='01'/>"}));
     put(master, "<user/>", "<gw name='DECT' ipei='2'/>");
