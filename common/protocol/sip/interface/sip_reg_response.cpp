@@ -98,8 +98,8 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     const bool has_other_address = !ip_addr_is_any(via.received) &&
                                    !ip_addr_is_loopback(via.received) &&
                                    via.received != identity_.local.addr;
-    nat_detected_ =
-        config_.behind_nat || has_other_address || (via.rport && via.rport != identity_.local.port);
+    nat_detected_ = (config_.behind_nat && transport->nat.mapped().port) || has_other_address ||
+                    (via.rport && via.rport != identity_.local.port);
     const bool same_vendor = str::contains(ok.header(sip_header::server), "tarvelonics");
 
     const packet confirmed_aliases = SIP_Private_Alias::get_alias_list(ok);

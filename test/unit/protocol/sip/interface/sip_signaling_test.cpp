@@ -491,12 +491,21 @@ TEST(sip_signaling, a_stun_server_found_late_counts_from_the_next_registration_o
     rig.start();
     EXPECT_TRUE(rig.last("REGISTER").header("Contact").starts_with("<sip:anna@10.0.0.1:40001;"));
     rig.grant(120, "", outside);
+    rig.pass(40 * ticks_per_second);
+    std::ignore = rig.sent();
+    EXPECT_EQ(std::ranges::count(rig.messages, "\r\n\r\n", &sip_sent::data), 0);
 
     rig.dns.answer(dns_a{stun});
     rig.net.datagram({stun, 3478}, "\1\1\0\14sixteen bytes...\0\1\0\10\0\1\0\7\xcb\0\x71\5"s,
                      {.port = 40001});
-    rig.pass(120 * ticks_per_second);
+    rig.pass(50 * ticks_per_second);
     EXPECT_TRUE(rig.last("REGISTER").header("Contact").starts_with("<sip:anna@203.0.113.5:7;"));
+
+    rig.provider().set_stun_server(*rig.line, "unknown:3478"); // the Contact stays as it is
+    rig.grant(120, "", outside);
+    rig.pass(40 * ticks_per_second);
+    std::ignore = rig.sent();
+    EXPECT_EQ(std::ranges::count(rig.messages, "\r\n\r\n", &sip_sent::data), 1);
 }
 
 TEST(sip_signaling, keeps_a_nat_binding_reported_by_the_server_open) {
