@@ -9,8 +9,8 @@ namespace tarv_os {
 name_lookup::name_lookup(const pbx_client_session& session, const std::string& number,
                          std::function<void(const std::string& name)> report)
     : dialling_(session.phone_settings().dialling()), number_(number), report_(std::move(report)),
-      search_(session.searches().create_external(*this)) {
-    if (!search_ || number.empty())
+      search_(number.empty() ? nullptr : session.searches().create_external(*this)) {
+    if (!search_)
         return;
     directory_query query{.by = directory_query::field::number, .text = ldap_filter_escape(number)};
     if (const auto pattern = dialling_.convert(number, number_form::pattern))
