@@ -127,8 +127,10 @@ void delete_dynamic_pbx(pbx_api& parent, std::string_view id) {
     if (id.empty() || id_error(id) || !the_vars || the_vars->read(instance.c_str(), "STATE"))
         return; // keep a running PBX, which has the variable "STATE"
     the_vars->remove(options_key(name, instance).c_str(), nullptr);
-    for_each_variable(instance + "/",
-                      [](const vars_record& own) { the_vars->remove(own.name.c_str(), nullptr); });
+    for_each_variable(instance, [&](const vars_record& found) {
+        if (found.name.view().starts_with(instance + "/")) // not those of "PBX0-10" for "PBX0-1"
+            the_vars->remove(found.name.c_str(), nullptr);
+    });
     for (const char* context : {"cn=", "cn=K"})
         parent.store().ldap_ctl(text(context + instance));
 }
