@@ -29,6 +29,8 @@ bool g3_receiver::add(const t4_decoder::line& line) {
         const bool rtc = ++page_.eols == rtc_eols;
         debug::print(rtc ? "facsimile_g3: RTC" : "facsimile_g3: EOL");
         page_.eols %= rtc_eols;
+        if (rtc) // the sender's next command may take seconds
+            writer_.flush();
         return rtc;
     }
 

@@ -69,6 +69,7 @@ public:
     explicit sff_writer(fax_document& document) : document_(document) {}
 
     void write_line(const sff_page& on, byte_view code);
+    void flush() { document_.flush_document(); }
     void end_page();
     void end_document();
     uint32_t page_count() const { return page_count_; }

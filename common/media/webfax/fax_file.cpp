@@ -55,7 +55,7 @@ void fax_file::write(byte_view data) {
 }
 
 void fax_file::flush() {
-    flush_wanted_ = true;
+    flush_wanted_ = !unwritten_.empty(); // data written later can wait
     continue_work();
 }
 
