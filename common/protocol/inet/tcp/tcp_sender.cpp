@@ -56,7 +56,7 @@ bool tcp_sender::acknowledge(tcp_seq ack) {
         timeouts_ = 0;
         state_ = state::send_with_timer;
     }
-    if (buffered() || fin_queued_)
+    if (buffered() || fin_queued_ || fin_sent_)
         return true;
     state_ = state::send;
     return false;

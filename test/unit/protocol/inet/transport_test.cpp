@@ -88,6 +88,19 @@ TEST_F(ip_transport, nothing_is_sent_after_the_users_shutdown) {
     EXPECT_EQ(own.last<socket_event_shutdown>().error, 0u);
 }
 
+// Both sides close, and our FIN was lost. While it is retransmitted, nothing else is sent.
+TEST_F(ip_transport, the_peers_fin_is_acknowledged_once_ours_has_arrived) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    own.send(socket_event_shutdown{});
+    run_for(25);
+    eth0.take();
+    segment({.seq = {5001}, .ack_seq = {1001}, .fin = true, .ack = true, .window = 9000});
+    EXPECT_EQ(segments(), "");
+    segment({.seq = {5002}, .ack_seq = {1002}, .ack = true, .window = 8999});
+    EXPECT_EQ(segments(), ". seq 1002 ack 5002 len 0");
+}
+
 TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
     for (const bool closes : {false, true}) {
         socket_end own(ip4(), socket_type::stream);
