@@ -5,6 +5,7 @@
 #include "common/dect/master/peers/anonymous_transfer.h"
 #include "common/dect/master/peers/mirror_link.h"
 #include "common/dect/master/peers/mobility_link.h"
+#include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/lib/str.h"
 #include "common/os/kernel.h"
@@ -71,11 +72,17 @@ dectmaster_reg* standby_masters::find_handle(context_t handle) const {
     return found == standbys_.end() ? nullptr : found->get();
 }
 
-void standby_masters::admit(std::unique_ptr<dectmaster_reg> admitted) {
-    const dectmaster_reg& standby = *standbys_.emplace_back(std::move(admitted));
-    remember(standby.last_registration().addr);
-    transfers_.push_back(
-        std::make_unique<dectmaster_standby_info_timer>(master_, standby.handle()));
+const dectmaster_reg& standby_masters::add(std::unique_ptr<dectmaster_reg> registering,
+                                           dectmaster_reg::registration from) {
+    dectmaster_reg& standby = *standbys_.emplace_back(std::move(registering));
+    const context_t handle = master_.new_handle();
+    transfers_.push_back(std::make_unique<dectmaster_standby_info_timer>(master_, handle));
+    remember(from.addr);
+    standby.begin_registration(handle, master_.gatekeeper.stack(), std::move(from));
+    return standby;
+}
+
+void standby_masters::confirmed(const dectmaster_reg& standby) {
     for (standby_radio& radio : radio_list())
         master_.radios.send(standby, std::move(radio));
     master_.mobility.send_device_info();

@@ -29,8 +29,11 @@ public:
     // The standby's address for radios; unspecified without a standby.
     ip_addr alternate_master() const;
 
-    // After the registration is confirmed: sends the standby all radios and anonymous handsets.
-    void admit(std::unique_ptr<dectmaster_reg> standby);
+    // Adds a standby and stores its address. Then confirm its registration.
+    const dectmaster_reg& add(std::unique_ptr<dectmaster_reg> registering,
+                              dectmaster_reg::registration from);
+    // Sends the standby all radios. The anonymous handsets follow.
+    void confirmed(const dectmaster_reg& standby);
     void leave(dectmaster_reg& standby);
 
     // ---- Updates for all standbys and the mirror, sent while this master acts

@@ -173,14 +173,15 @@ void radio_gatekeeper::on_registration(ras_event_registration& e) {
 }
 
 void radio_gatekeeper::admit_standby(const ras_event_registration& e, const radio_alias& alias) {
-    auto standby =
+    auto registering =
         std::make_unique<dectmaster_reg>(alias.name, radio_kind::standby, "", text_in(e.product));
-    standby->set_region_code(master_.options.region_code);
-    standby->begin_registration(master_.new_handle(), stack(), registration_in(e));
+    registering->set_region_code(master_.options.region_code);
+    const dectmaster_reg& standby =
+        master_.standbys.add(std::move(registering), registration_in(e));
     master_.self.send(gatekeeper_, ras_event_registration_confirm{.context = e.context,
-                                                                  .reference = standby->handle(),
+                                                                  .reference = standby.handle(),
                                                                   .sig = stack()});
-    master_.standbys.admit(std::move(standby));
+    master_.standbys.confirmed(standby);
 }
 
 void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_alias& alias) {
