@@ -86,8 +86,7 @@ class pbx_group_indication final : public retirable,
 public:
     MEM_CLASS(pbx_group_indication, "pbx_group_indication")
 
-    pbx_group_indication(pbx_user& user, std::string_view group)
-        : user_(user), group_(group.substr(0, max_group_name)) {}
+    pbx_group_indication(pbx_user& user, std::string_view group) : user_(user), group_(group) {}
 
     void start();
     void stop();
@@ -102,8 +101,6 @@ public:
     void show_calls(context_t phone);
 
 private:
-    static constexpr size_t max_group_name = 47;
-
     void group_connector_added(pbx_connector_api& leg, const leg_start& start) override;
     void group_connector_deleted(pbx_connector_api& leg) override { end_call(leg); }
     void reg_added(pbx_registration& phone) override;
