@@ -102,6 +102,8 @@ public:
     bool has_call() const { return get_call(); }
     bool is_in_use() const; // true also while its feature codes haven't placed a call yet
     bool generates_tones() const { return has_call() && get_call()->generates_tones(); }
+    // Asks the signaling, and scripts check the first such question. Where they expect none, use
+    // `at.protocol`.
     bool uses(voip_protocol protocol) const;
     context_t connection_context() const { return connection_ ? connection_->context : 0; }
 

@@ -26,6 +26,7 @@ leg_interface gk_interface::for_leg() const {
     return {.id = id(),
             .slot_bit = slot_bit(),
             .tones = settings_.tones,
+            .protocol = is_port() ? sig_->get_prot() : protocol(),
             .scn = is_port(),
             .gk = is_registrar()};
 }

@@ -15,6 +15,7 @@ struct leg_interface {
     id8 id{};
     uint64_t slot_bit = 0;
     uint16_t tones = 0;
+    voip_protocol protocol = voip_protocol::none;
     bool scn = false;         // the interface is a port of the device
     bool gk = false;          // peers register at the interface
     bool private_net = false; // the peer has a private address

@@ -106,7 +106,7 @@ private:
     void on_leg1(fty_event_diverting_leg1& e) {
         set_diverted_to(e.nominated.number);
         e.nominated.number = from.remote;
-        if (e.nominated.number.is_restricted() && to.uses(voip_protocol::h323))
+        if (e.nominated.number.is_restricted() && to.at.protocol == voip_protocol::h323)
             e.nominated = {}; // H.450.3 can't send a party as withheld
         if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
             carrier.is<sig_event_alert>()) { // ISDN expects the facility in a separate message

@@ -211,6 +211,7 @@ static void move_party(relay_connector& from, relay_connector& to) {
     to.at = {.id = from.at.id,
              .slot_bit = from.at.slot_bit,
              .tones = from.at.tones,
+             .protocol = from.at.protocol,
              .scn = from.at.scn,
              .private_net = from.at.private_net};
     to.media = from.media;
@@ -263,8 +264,7 @@ packet_list transfer_setup_facility(const relay_entity& call) {
 }
 
 static bool comes_over_sip(const relay_connector* leg) {
-    using enum voip_protocol;
-    return leg && (leg->uses(sip) || leg->uses(tsip) || leg->uses(sips));
+    return leg && is_sip(leg->at.protocol);
 }
 
 // If the transfer has an identity, the side that joins the calls notifies the party of the target.
@@ -445,7 +445,7 @@ private:
         change_party(from, std::move(now), e.redirection.name);
         clear_hold(to);
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
-        if (number.is_restricted() && to.uses(voip_protocol::h323)) {
+        if (number.is_restricted() && to.at.protocol == voip_protocol::h323) {
             e.redirection = {}; // H.450.2 can't send a party as withheld
             e.redirection_info = {};
         }
