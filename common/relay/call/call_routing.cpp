@@ -221,16 +221,16 @@ void refuse_unrouted(relay_entity& call) {
 }
 
 void await_digits(relay_entity& call) {
-    if (!call.routing.collects_digits())
-        return;
-    if (call.outgoing.is_in_use())
-        call.timer.stop();
-    else
+    if (call.routing.collects_digits() && !call.outgoing.is_in_use())
         call.timer.start(call.routing.dial_timeout());
 }
 
 void route_again(relay_entity& call) {
-    route_call(call) ? await_digits(call) : refuse_unrouted(call);
+    if (!route_call(call))
+        return refuse_unrouted(call);
+    if (call.routing.collects_digits() && call.outgoing.is_in_use())
+        call.timer.stop();
+    await_digits(call);
 }
 
 void reset_for_retry(relay_entity& call, retry_at where) {

@@ -194,10 +194,7 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         return refuse_unrouted(call);
     if (!at_once)
         acknowledge_setup(call);
-    // If there is an outgoing leg, await_digits() would only stop the timer, and scripts would see
-    // that.
-    if (!call.outgoing.is_in_use())
-        await_digits(call);
+    await_digits(call);
 }
 
 // ---- Further digits

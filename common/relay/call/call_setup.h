@@ -28,8 +28,9 @@ void play_signal(relay_connector& leg, uint8_t signal);
 // at each retry. Returns true also if more digits are needed. If it returns false, call.routing has
 // the cause.
 bool route_call(relay_entity& call);
-void route_again(relay_entity& call);  // like route_call(); on failure, the caller gets a busy tone
-void await_digits(relay_entity& call); // restarts the timer for digits, if the map collects them
+void route_again(relay_entity& call); // like route_call(); on failure, the caller gets a busy tone
+// Restarts the timer for digits, if the map collects them and no call has been placed yet.
+void await_digits(relay_entity& call);
 void refuse_unrouted(relay_entity& call);
 void reset_for_retry(relay_entity& call, retry_at where = retry_at::next_destination);
 
