@@ -11,7 +11,8 @@ namespace tarv_os {
 
 // If an H.323 party is busy, an ISDN caller may request a callback.
 static bool may_be_completed(const relay_connector& from, const cause_ie& cause) {
-    return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.has_media();
+    return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.has_media() &&
+           from.other().at.scn && from.entity.interprets();
 }
 
 void on_disc(relay_connector& from, event& e) {
