@@ -142,7 +142,7 @@ bool pbx_conference_mcu_call::place(const pbx_registration& device, const endpoi
                                     packet offer) {
     caller_at_ = place_in(offer);
     sig_event_setup setup = new_setup(std::move(offer));
-    setup.cdpn = share_.now == mcu_share::state::connected ? share_.connected : share_.to_dial;
+    setup.set_called(share_.now == mcu_share::state::connected ? share_.connected : share_.to_dial);
     setup.source_email = shown_party(pbx(), caller).name;
     std::vector<event> facilities;
     if (const text& name = caller.dn.empty() ? caller.cn : caller.dn;

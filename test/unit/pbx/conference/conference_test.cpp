@@ -90,12 +90,12 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     EXPECT_FALSE(mcu.call());
     EXPECT_EQ(first->setup().cdpn.digits(), "70");
     EXPECT_EQ(channels::decode(first->setup().media.channels).coders.size(), 1u);
-    first->send(sig_event_conn{.cn = party_number::from_text("7001"),
+    first->send(sig_event_conn{.cn = party_number::from_text("R7001"),
                                .media = app_media(channels_command::select, 6000)});
     EXPECT_EQ(first_port_of(anna.call->last<sig_event_channels>().media), 6000);
     const fake_call_ptr second = mcu.call();
     ASSERT_TRUE(second);
-    EXPECT_EQ(second->setup().cdpn.digits(), "7001");
+    EXPECT_EQ(second->setup().cdpn, party_number::from_text("7001"));
     second->answer();
     bob.call->press('3');
     EXPECT_EQ(second->digits(), "3");
