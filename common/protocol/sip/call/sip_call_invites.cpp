@@ -50,7 +50,7 @@ static sip_call_options new_invite_options(sip_call& call) {
                             setup.first_diversion_reason};
     options.referred_by = setup.referred_by;
     options.replaces = setup.replaces;
-    options.sig_option = sig_option(call.dialling.announced_complete());
+    options.sig_option = sig_option(call.dialling.number_complete());
     options.remote_control = setup.remote_control;
     options.user_user = setup.user_user;
     options.raw_headers = setup.raw_headers;

@@ -33,9 +33,6 @@ public:
     void add_complete(bool complete) { number_complete_ |= complete; }
     // True if the number is complete, or if the peer needs no more digits.
     bool number_complete() const { return number_complete_; }
-    // Each INVITE says whether the SIG_SETUP had the complete number.
-    void announce_complete(bool complete) { announced_complete_ = complete; }
-    bool announced_complete() const { return announced_complete_; }
     // Notes that no INVITE is open, and that the next INVITE needs more digits.
     void await_digits() { awaits_digits_ = true; }
     bool awaits_digits() const { return awaits_digits_; }
@@ -52,7 +49,6 @@ public:
 
 private:
     bool number_complete_ = false;
-    bool announced_complete_ = false;
     bool awaits_digits_ = false;
     bool proceeds_ = false;
 };

@@ -14,7 +14,6 @@ namespace tarv_os {
 void sip_send_setup(sip_call& call, bool sending_complete) {
     sip_client& client = *call.client();
     client.note_function("offering", "sending_complete=%u ...", sending_complete);
-    call.dialling.announce_complete(sending_complete);
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.parties.called();

@@ -532,6 +532,13 @@ TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     EXPECT_EQ(app.received_until_release(), "SIG_CALL_PROC SIG_REL");
 }
 
+TEST(sip_outgoing, the_last_digit_completes_the_number) {
+    outgoing_rig rig;
+    app_call& app = rig.call_out("");
+    app.send(sig_event_info{.cdpn = party_number::from_text("1"), .sending_complete = true});
+    EXPECT_EQ(rig.last("INVITE").header("P-Sig-Options"), "Sending-Complete");
+}
+
 // A 200 would connect a call that the peer has never answered.
 TEST(sip_outgoing, a_call_that_waits_for_digits_refuses_an_invite_of_the_peer) {
     outgoing_rig rig;

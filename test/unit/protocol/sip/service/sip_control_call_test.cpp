@@ -286,6 +286,7 @@ TEST_F(sip_gateway_service, a_publication_and_a_single_message_end_with_their_re
 
 TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye) {
     app_call& app = ask(fty_event_im_setup{});
+    EXPECT_EQ(last("INVITE").header("P-Sig-Options"), "Sending-Complete");
     const std::string offer = last("INVITE").body();
     EXPECT_TRUE(offer.ends_with("a=accept-types:text/plain application/im-iscomposing+xml\r\n"));
     respond("INVITE", 200, {"", offer});
