@@ -23,6 +23,7 @@ public:
     // confirmed its end, maybe at once.
     void close(std::function<void()> done);
     void drop();
+    void unregister() { sig_.unregister(); }
 
     bool is_open() const { return static_cast<bool>(sig_); }
     const shared_signaling& sig() const { return sig_; }

@@ -255,7 +255,7 @@ void registrar::close_signalings(const pbx_user& user,
             ++at;
     for (std::unique_ptr<user_signaling>& each : closing) {
         if (each->is_line()) // ends the device's calls
-            each->send(ras_event_unregister{});
+            each->unregister();
         each->drop();
         each->remove_registration();
         retire(std::move(each));
