@@ -29,6 +29,10 @@ static void test_read_attr(element<1>& out, const script_element& element, const
         out = {};
 }
 
+static std::string script_value(const element<1>& value) {
+    return value.empty() ? "" : std::to_string(value.octets[0]);
+}
+
 // Reads a text and cuts it off after 31 characters. An empty text equals a missing one.
 static octets read_text(const char* value) {
     return pstring_from_text(value, 32);

@@ -307,6 +307,7 @@ TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
         {sig_event_info{.cdpn = party_number(byte_view("\x11\x81"
                                                        "49"))},
          R"(<sig_info cdpn="+49"/>)"},
+        {sig_event_setup_ack{.signal = {63}}, R"(<sig_setup_ack sig="63"/>)"},
         {sig_event_channels{
              .media = {.channels = {channels{
                            .type = channels_type::sip,
