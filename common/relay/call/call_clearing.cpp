@@ -101,27 +101,19 @@ static void retry(relay_entity& call) {
 }
 
 static void after_release(relay_connector& from, sig_event_rel& rel, bool completable) {
-    using step = call_transfer::step;
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     // The user has dialled a code. The network only refuses the call without a number that gives
     // the dial tone, and the result of the code is still to come.
     if (from.hook && from.hook->awaits_result())
         return call.progress.dial();
-    switch (call.transfer.at) {
-    case step::rerouting:
+    if (call.transfer.at == call_transfer::step::rerouting)
         return on_transfer_call_released(from);
-    case step::identifying:
-    case step::awaits_held_call:
+    if (awaits_join(call)) {
         // The transferring user has left, and the other party waits.
         if (call.transfer.source == &from)
             return;
         abandon_join(call);
-        break;
-    case step::none:
-    case step::anonymous_setup:
-    case step::identified:
-        break;
     }
     if (!to.has_call()) {
         if (!call.has_media())
