@@ -17,19 +17,12 @@ static bool gives_rights(const users_page_request& request, const submitted_user
 
 static bool may_submit(const users_page_request& request, const submitted_user& wanted,
                        const dectuser* user) {
-    switch (request.rights) {
-    case dect_rights::none:
-    case dect_rights::full:
+    if (request.is_full_admin())
         return true;
-    case dect_rights::all_objects:
-        return !gives_rights(request, wanted, user);
-    case dect_rights::non_critical:
-        return !gives_rights(request, wanted, user) && wanted.critical.value_or("").empty() &&
-               !(user && user->critical);
-    case dect_rights::cf_grp:
+    if (!request.may_edit() || gives_rights(request, wanted, user))
         return false;
-    }
-    return false;
+    const bool is_critical = !wanted.critical.value_or("").empty() || (user && user->critical);
+    return !is_critical || request.rights == dect_rights::all_objects;
 }
 
 static const char* error_of(const users_admin& admin, const users_page_request& request,
