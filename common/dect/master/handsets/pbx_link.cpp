@@ -9,26 +9,17 @@ namespace tarv_os {
 
 static uint64_t signaling_options(const master_options& options) {
     using enum sip_option;
+    const std::pair<bool, uint64_t> switches[] = {
+        {!options.redir_with_gk_id, voip_option::redirect_without_gk_id},
+        {options.sip_hold == sip_hold_offer::sendonly, option_bits(hold_as_sendonly)},
+        {options.sip_hold == sip_hold_offer::sendonly_noaddr, option_bits(hold_with_zero_addr)},
+        {options.direct_sig, option_bits(direct_sig)},
+        {options.hold_before_xfer, option_bits(hold_before_transfer)},
+        {options.sip_kpml, option_bits(kpml_dialing)},
+        {options.sip_aor_as_id, option_bits(registered_identity)}};
     uint64_t bits = voip_option::send_facilities | voip_option::send_hlc | option_bits(remote_cc);
-    if (!options.redir_with_gk_id)
-        bits |= voip_option::redirect_without_gk_id;
-    switch (options.sip_hold) {
-    case sip_hold_offer::inactive:
-        break;
-    case sip_hold_offer::sendonly:
-        bits |= option_bits(hold_as_sendonly);
-        break;
-    case sip_hold_offer::sendonly_noaddr:
-        bits |= option_bits(hold_with_zero_addr);
-        break;
-    }
-    const std::pair<bool, sip_option> switches[] = {
-        {options.direct_sig, direct_sig},
-        {options.hold_before_xfer, hold_before_transfer},
-        {options.sip_kpml, kpml_dialing},
-        {options.sip_aor_as_id, registered_identity}};
     for (const auto& [on, option] : switches)
-        bits |= on ? option_bits(option) : 0;
+        bits |= on ? option : 0;
     return bits;
 }
 
