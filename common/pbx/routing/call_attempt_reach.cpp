@@ -330,10 +330,7 @@ static std::string_view number_of_caller(const pbx_connector_api& leg) {
 }
 
 // Another system may lead a call back and give it all hops again. It then looks like a new call
-// from the same caller, behind one more access code. But other callers may have the same number or
-// none, and all wait at a hotline, so the limit is as high as for hops. It is lower for a fork:
-// each round rings the user's phones again, and a mobile doesn't ring for that many callers at
-// once. It is lowest if the caller has a number and already rings elsewhere, and so isn't lost.
+// from the same caller, behind one more access code.
 bool call_attempt::keeps_coming_back(const pbx_user& leg_owner, const sig_event_setup& setup,
                                      branch on) const {
     const pbx_user* const from = caller().user();
@@ -347,9 +344,16 @@ bool call_attempt::keeps_coming_back(const pbx_user& leg_owner, const sig_event_
         const std::string_view before = number_of_caller(*in);
         return before.empty() ? number.empty() : number.ends_with(before);
     };
+    const auto rounds = std::ranges::count_if(leg_owner.calls().legs(), may_be_earlier_round);
+    // Other callers may have the same number or none, and all wait at a hotline. So the limit is as
+    // high as for hops.
+    if (on != branch::fork)
+        return rounds >= 64;
+    // Each round rings the user's phones again, and a mobile doesn't ring for that many callers at
+    // once. Callers without a number may be different people, and a caller who rings nowhere else
+    // would be lost, so both get more rounds.
     const bool rings_elsewhere = !caller().links().called_legs().empty();
-    const int most_rounds = on != branch::fork ? 64 : rings_elsewhere && !number.empty() ? 3 : 8;
-    return std::ranges::count_if(leg_owner.calls().legs(), may_be_earlier_round) >= most_rounds;
+    return rounds >= (rings_elsewhere && !number.empty() ? 3 : 8);
 }
 
 // Forks of two PBXs may lead to each other. A call that comes back over H.323 has the same
