@@ -268,6 +268,7 @@ bool call_attempt::add_digits(sig_event_info& info) {
         return false;
     }
     info.keypad = {}; // the number filter hasn't checked these digits
+    // Many outside lines send no connected number. So the party's number needs all dialled digits.
     for (pbx_connector_api* called : caller().links().called_legs())
         if (called->user() && called->user()->kind() == user_kind::gateway)
             called->parties().own.number.append(info.cdpn.if_digits());
