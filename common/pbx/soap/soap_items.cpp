@@ -144,9 +144,9 @@ static void write_user(soap_writer& item, uint32_t version, const pbx_soap_user_
         item.put_string("loc", user.location().name()).put_string("node", user.node().name());
         if (const pbx_pseudo_handler* type = user.object().handler())
             item.put_string("object", type->type());
-        const std::string node_number = user.pbx().numbers().node_prefix(user.node());
-        if (!node_number.empty())
-            item.put_string("nodenum", node_number);
+        const auto node_number = user.pbx().numbers().way_from_root(user.node());
+        if (node_number && !node_number->empty())
+            item.put_string("nodenum", *node_number);
         item.put_bool("cfg", report.configuration);
     }
     if (version >= 800)

@@ -51,7 +51,7 @@ static soap_user_walk requested_walk(soap_request& request) {
     if (const text e164 = request.get_string("e164")) {
         std::string digits(party_number::from_text(e164.view(), 128).digits());
         if (named && !wants_next)
-            digits.insert(0, pbx.numbers().node_prefix(named->node()));
+            digits.insert(0, pbx.numbers().way_from_root(named->node()).value_or(""));
         using enum number_plan::search;
         return {pbx.numbers().find_user_by_number(digits, wants_next ? next : this_or_next),
                 next_by_number};

@@ -118,11 +118,11 @@ pbx_user* number_plan::find_user_by_number(std::string_view digits, search how) 
         if (how == search::exact)
             return nullptr;
     }
-    // The next number in sorting order, of all nodes below the root.
+    // The next number in sorting order, as dialled in the root.
     pbx_user* first = nullptr;
     std::string first_digits;
     for (const pbx_location& node : locations_.all()) {
-        const auto prefix = &node == local_.get() ? node_prefix(node) : way_down(*root_, node);
+        const auto prefix = way_from_root(node);
         if (!prefix)
             continue;
         const auto& numbers = node.numbers();
@@ -156,10 +156,17 @@ std::string number_plan::node_prefix(const pbx_location& node, std::string_view 
     return root_ ? way_down(*root_, node, separator).value_or("") : "";
 }
 
+std::optional<std::string> number_plan::way_from_root(const pbx_location& node) const {
+    if (!root_)
+        return std::nullopt;
+    const auto below_root = way_down(*root_, node);
+    return below_root ? below_root : way_down(*local_, node);
+}
+
 party_number number_plan::from_root(const pbx_user& user) const {
     party_number number = user.address().number;
     if (number.digit_count())
-        number.prefix(node_prefix(user.node()));
+        number.prefix(way_from_root(user.node()).value_or(""));
     return number;
 }
 
@@ -173,7 +180,7 @@ party_number number_plan::without_escape(party_number dialled, const pbx_locatio
 
 // The escape digits of each node lead to the node above it. The way goes up to the first node that
 // has the number's node below it, and then down. If a node has no escape digits, returns the number
-// as dialled from the root or the local location, which find() also searches.
+// as dialled from the root.
 party_number number_plan::as_dialled(party_number number, const pbx_location& of,
                                      const pbx_location& from) const {
     if (!number.digit_count())
@@ -189,10 +196,7 @@ party_number number_plan::as_dialled(party_number number, const pbx_location& of
             break;
         way_up += at->escape();
     }
-    if (!root_)
-        return number;
-    const auto down = way_down(*root_, of);
-    number.prefix(down ? *down : way_down(*local_, of).value_or(""));
+    number.prefix(way_from_root(of).value_or(""));
     return number;
 }
 

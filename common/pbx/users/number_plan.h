@@ -47,7 +47,10 @@ public:
 
     // The numbers that lead from the root down to this node, each followed by the separator. Empty
     // if the node isn't below the root.
-    std::string node_prefix(const pbx_location& node, std::string_view separator = {}) const;
+    std::string node_prefix(const pbx_location& node, std::string_view separator) const;
+    // The digits that lead to this node from the root. They may also begin at the local location,
+    // which find() searches, too. None if the node is below neither.
+    std::optional<std::string> way_from_root(const pbx_location& node) const;
     party_number from_root(const pbx_user& user) const;
     // The number dialled in that node, without the escape digits that lead to the nodes above.
     static party_number without_escape(party_number dialled, const pbx_location& from);

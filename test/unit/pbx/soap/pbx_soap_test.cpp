@@ -538,6 +538,21 @@ TEST_F(pbx_soap, special_objects_report_whether_they_can_be_called) {
     EXPECT_EQ(shown("bob"), "1 ");
 }
 
+// An imported table puts nodes into the root, but one that a form has created may be outside it.
+TEST_F(pbx_soap, users_of_all_nodes_are_found_by_number) {
+    for (const char* above : {"root", ""}) {
+        put_entry("north", {{"h323", "north"},
+                            {"e164", "7"},
+                            {"node", above},
+                            {"pbx", "<pseudo type='loc' esc='0'/>"}});
+        put_entry("emil", {{"h323", "emil"}, {"e164", "4"}, {"node", "north"}});
+        const std::string after_carol =
+            app.call("FindUser", "<vx1100/><e164>30</e164><next>true</next><count>9</count>");
+        EXPECT_EQ(texts_of(after_carol, "cn"), "north emil ") << above;
+        EXPECT_EQ(texts_of(after_carol, "nodenum"), "7 ") << above;
+    }
+}
+
 TEST_F(pbx_soap, numbers_are_dialled_by_the_conventions_of_the_users_site) {
     put_entry("anna", {{"pbx", "<phone><loc cc='49' ac='5550' ntp='0' itp='00' col='0' "
                                "pbx='1200'/></phone>"}});
