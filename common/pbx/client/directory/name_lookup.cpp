@@ -29,13 +29,17 @@ void name_lookup::release() {
         search->release();
 }
 
-void name_lookup::search_result(pbx_client_ldap&, std::vector<pbx_client_directory_entry> found) {
-    release();
+void name_lookup::search_result(pbx_client_ldap& from,
+                                std::vector<pbx_client_directory_entry> found) {
     const auto report = std::exchange(report_, nullptr); // the call may delete this object
-    for (const pbx_client_directory_entry& entry : found)
-        for (const auto& number : entry.numbers)
-            if (dialling_.is_same(number_, number.number))
-                return report(entry.key);
+    const auto has_number = [&](const pbx_client_directory_entry& entry) {
+        return std::ranges::any_of(entry.numbers, [&](const auto& number) {
+            return dialling_.is_same(number_, number.number);
+        });
+    };
+    if (const auto party = std::ranges::find_if(found, has_number); party != found.end())
+        report(party->key);
+    from.release();
 }
 
 } // namespace tarv_os
