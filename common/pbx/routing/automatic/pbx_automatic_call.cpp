@@ -54,16 +54,22 @@ private:
         if (e.is<sig_event_conn>())
             answered();
         else if (e.is<sig_event_rel>())
-            end();
+            ringing_ ? end() : stop(); // redirect() releases an answered call
     }
 
     void answered() {
+        ringing_ = false;
         pbx_connector_api* woken = links().peer();
         if (woken && user()) {
             woken->media().unjoin();
             woken->media().set_needs_new_media(false); // nobody has answered the phone's offer yet
             redirect(*woken, *user(), target_);
         }
+        stop();
+    }
+
+    void stop() {
+        party_found(*this); // so that the other phones don't show a missed call
         end();
     }
 
