@@ -2,123 +2,89 @@
 
 #include "common/os/kernel.h"
 
-#include <map>
-#include <optional>
-#include <set>
+#include <algorithm>
+#include <deque>
 
 namespace tarv_os {
 
 namespace {
 
-using dialog_key = std::array<std::string_view, 3>; // Call-ID, local tag, remote tag
+struct known_dialog {
+    context_t subscription = 0;
+    call_identifier id{};
+    std::string call_id, local_tag, remote_tag;
 
-// Returns the key of a dialog. Long texts are cut, because each entry has 512 bytes for its id and
-// three zero-terminated texts.
-dialog_key dialog_key_of(sip_dialog_name name) {
-    size_t room = 512 - sizeof(call_identifier) - 3;
-    dialog_key key{name.call_id, name.local_tag, name.remote_tag};
-    for (std::string_view& part : key) {
-        part = part.substr(0, room);
-        room -= part.size();
+    bool matches(const sip_dialog_name& name) const {
+        const auto fits = [](std::string_view given, const std::string& known) {
+            return given.empty() || known.empty() || given == known;
+        };
+        return fits(name.call_id, call_id) && fits(name.local_tag, local_tag) &&
+               fits(name.remote_tag, remote_tag);
     }
-    return key;
-}
-
-class dialog_id_table {
-public:
-    struct entry {
-        call_identifier id{};
-        std::string call_id, local_tag, remote_tag;
-    };
-
-    const entry* find(const dialog_key& key) const { return entry_of(oldest(by_key_, key)); }
-    const entry* find(const call_identifier& id) const { return entry_of(oldest(by_id_, id)); }
-
-    void add(const call_identifier& id, const dialog_key& key) {
-        if (entries_.size() == max_dialog_ids)
-            erase(entries_.begin()->first);
-        const age number = ++added_;
-        const entry& added =
-            entries_[number] = {id, std::string(key[0]), std::string(key[1]), std::string(key[2])};
-        by_id_.emplace(id, number);
-        for (const dialog_key& matching : keys_of(added))
-            by_key_.emplace(matching, number);
+    void complete(const sip_dialog_name& name) {
+        if (call_id.empty())
+            call_id = name.call_id;
+        if (local_tag.empty())
+            local_tag = name.local_tag;
+        if (remote_tag.empty())
+            remote_tag = name.remote_tag;
     }
-
-    void remove(const call_identifier& id) {
-        if (const auto number = oldest(by_id_, id))
-            erase(*number);
-    }
-
-private:
-    using age = uint64_t; // lower values are older
-
-    // Returns all keys by which the entry can be found: any of the three texts may be empty in a
-    // key, but not all.
-    static std::array<dialog_key, 7> keys_of(const entry& known) {
-        const std::string_view call = known.call_id, local = known.local_tag,
-                               remote = known.remote_tag;
-        return {{{call, local, remote},
-                 {call, local, ""},
-                 {call, "", remote},
-                 {"", local, remote},
-                 {call, "", ""},
-                 {"", local, ""},
-                 {"", "", remote}}};
-    }
-
-    template <class Key>
-    static std::optional<age> oldest(const std::set<std::pair<Key, age>>& index, const Key& key) {
-        const auto found = index.lower_bound({key, 0});
-        if (found == index.end() || found->first != key)
-            return {};
-        return found->second;
-    }
-
-    const entry* entry_of(std::optional<age> number) const {
-        return number ? &entries_.at(*number) : nullptr;
-    }
-
-    void erase(age number) {
-        const entry& gone = entries_.at(number);
-        by_id_.erase({gone.id, number});
-        for (const dialog_key& matching : keys_of(gone))
-            by_key_.erase({matching, number});
-        entries_.erase(number);
-    }
-
-    age added_ = 0;
-    std::map<age, entry> entries_;
-    std::set<std::pair<dialog_key, age>> by_key_; // the keys point to texts in entries_
-    std::set<std::pair<call_identifier, age>> by_id_;
 };
 
-dialog_id_table& the_dialog_ids() {
-    static dialog_id_table table;
-    return table;
+// The oldest come first.
+std::deque<known_dialog>& known_dialogs() {
+    static std::deque<known_dialog> dialogs;
+    return dialogs;
+}
+
+template <class Condition>
+known_dialog* find_dialog(Condition condition) {
+    const auto found = std::ranges::find_if(known_dialogs(), condition);
+    return found == known_dialogs().end() ? nullptr : &*found;
+}
+
+// Long texts are cut, because each entry has 512 bytes for its id and three zero-terminated texts.
+void shorten(sip_dialog_name& name) {
+    size_t room = 512 - sizeof(call_identifier) - 3;
+    for (std::string_view* part : {&name.call_id, &name.local_tag, &name.remote_tag}) {
+        *part = part->substr(0, room);
+        room -= part->size();
+    }
 }
 
 } // namespace
 
-call_identifier dialog_id_lookup(sip_dialog_name name) {
-    const dialog_key key = dialog_key_of(name);
-    if (key == dialog_key())
-        // A nameless dialog could never be found again, so it isn't stored.
-        return kernel::create_guid();
-    if (const auto* known = the_dialog_ids().find(key))
-        return known->id;
-    const call_identifier id = kernel::create_guid();
-    the_dialog_ids().add(id, key);
-    return id;
+call_identifier dialog_id_lookup(context_t subscription, sip_dialog_name name) {
+    shorten(name);
+    known_dialog* dialog = find_dialog([&](const known_dialog& known) {
+        return known.subscription == subscription && known.matches(name);
+    });
+    if (!dialog) {
+        const known_dialog* elsewhere = find_dialog([&](const known_dialog& known) {
+            return !name.call_id.empty() && known.call_id == name.call_id && known.matches(name);
+        });
+        const call_identifier id = elsewhere ? elsewhere->id : kernel::create_guid();
+        if (known_dialogs().size() == max_dialog_ids)
+            known_dialogs().pop_front();
+        dialog = &known_dialogs().emplace_back(subscription, id);
+    }
+    // Some servers name calls only while they ring, and later report one state for all calls
+    // together. So the next call gets the same id.
+    if (name.call_id.empty())
+        *dialog = {subscription, dialog->id};
+    dialog->complete(name);
+    return dialog->id;
 }
 
-void dialog_id_remove(const call_identifier& id) {
-    the_dialog_ids().remove(id);
+void dialog_id_remove(context_t subscription, const call_identifier& id) {
+    std::erase_if(known_dialogs(), [&](const known_dialog& known) {
+        return known.subscription == subscription && known.id == id;
+    });
 }
 
 std::string dialog_id_reference(const call_identifier& id, early_only early) {
     const char* flag = early == early_only::yes ? ";early-only" : "";
-    const auto* known = the_dialog_ids().find(id);
+    const known_dialog* known = find_dialog([&](const known_dialog& k) { return k.id == id; });
     if (!known)
         return lib_string("%H%s", id, flag);
     return lib_string("%s;to-tag=%s;from-tag=%s%s", known->call_id, known->local_tag,

@@ -20,10 +20,12 @@ struct sip_dialog_name {
 // removed.
 constexpr size_t max_dialog_ids = 10000;
 
-// Returns the id of the oldest dialog that matches, or a new id. A name without any text gets a new
-// id.
-call_identifier dialog_id_lookup(sip_dialog_name name);
-void dialog_id_remove(const call_identifier& id);
+// Returns the id of the subscription's oldest dialog that matches, and adds the texts that were
+// unknown: many servers report a call first without its tags. A new dialog gets the id that another
+// subscription has for the same Call-ID, or a new id.
+call_identifier dialog_id_lookup(context_t subscription, sip_dialog_name name);
+// The other subscriptions keep the id until they, too, report the end of the dialog.
+void dialog_id_remove(context_t subscription, const call_identifier& id);
 
 enum class early_only : bool { no, yes };
 // Returns the value of a Replaces or Target-Dialog header. If no dialog has the id, returns the

@@ -13,7 +13,7 @@ constexpr enum_words<dialog_info_state> dialog_states{"trying",    "proceeding",
 
 dialog_info::~dialog_info() {
     if (state == dialog_info_state::terminated)
-        dialog_id_remove(dialog_id);
+        dialog_id_remove(subscription_, dialog_id);
 }
 
 static text attribute_unless_empty(xml_body_element element, const char* name) {
@@ -35,7 +35,7 @@ bool dialog_info::decode(str::view body) {
     remote_tag = attribute_unless_empty(dialog, "remote-tag");
     recipient = !str::casecmp(dialog.attribute("direction"), "recipient");
     if (!str::hex_to_bytes(dialog.attribute("h450-call-id"), dialog_id))
-        dialog_id = dialog_id_lookup({call_id, local_tag, remote_tag});
+        dialog_id = dialog_id_lookup(subscription_, {call_id, local_tag, remote_tag});
     h450 = {.call_type = dialog.number_attribute("h450-call-type", -1),
             .call_state = dialog.number_attribute("h450-call-state", -1),
             .park_position = dialog.number_attribute("h450-park-position", -1)};

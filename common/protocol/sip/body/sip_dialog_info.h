@@ -19,7 +19,7 @@ struct dialog_info_h450 { // negative numbers mean that the attribute is missing
 // The first dialog of a document. For a terminated dialog, `dialog_id` is valid only as long as
 // this object.
 struct dialog_info {
-    dialog_info() = default;
+    explicit dialog_info(context_t subscription) : subscription_(subscription) {}
     dialog_info(const dialog_info&) = delete;
     dialog_info& operator=(const dialog_info&) = delete;
     ~dialog_info();
@@ -39,6 +39,9 @@ struct dialog_info {
     text remote_identity;
     text remote_display;
     dialog_info_h450 h450;
+
+private:
+    const context_t subscription_;
 };
 
 struct dialog_info_document {

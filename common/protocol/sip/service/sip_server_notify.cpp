@@ -87,7 +87,8 @@ static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog,
 
 static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscription& subscription,
                              std::string_view body) {
-    dialog_info dialog;
+    // Unlike the Call-ID, the timer's context stays when a lost subscription is renewed.
+    dialog_info dialog(subscription.timer());
     dialog.decode(body);
     const SIP_URI watched(subscription.dialog().to);
     sig_app.note("sip_signaling::recv_dialog_info() src_user=%s local_user=%s remote_user=%s "

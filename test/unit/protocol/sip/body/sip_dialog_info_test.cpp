@@ -10,22 +10,26 @@ namespace {
 
 constexpr call_identifier some_id{0xab, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
-// The table of ids is shared by all tests, so each test uses its own dialog names.
+// All tests share the table of ids, so each test uses its own dialog names and subscriptions.
 class sip_dialog_info : public testing::Test {
 protected:
-    static call_identifier notified(const char* attributes, const char* state = "early") {
-        dialog_info info;
+    sip_dialog_info() { first_lamp += 2; }
+
+    static call_identifier notified(const char* attributes, const char* state = "early",
+                                    context_t subscription = first_lamp) {
+        dialog_info info(subscription);
         EXPECT_TRUE(info.decode(
             lib_string("<dialog-info><dialog %s><state>%s</state></dialog></dialog-info>",
                        attributes, state)));
         return info.dialog_id;
     }
 
+    static inline context_t first_lamp = 0;
     no_script engine;
 };
 
 TEST_F(sip_dialog_info, reads_the_first_dialog) {
-    dialog_info info;
+    dialog_info info(first_lamp);
     ASSERT_TRUE(info.decode(
         "<dialog-info state='full'><dialog id='7' call-id='c' local-tag='' remote-tag='r' "
         "direction='Recipient' h450-call-id='ab0102030405060708090a0b0c0d0e0f' "
@@ -53,7 +57,7 @@ TEST_F(sip_dialog_info, missing_or_unknown_values_give_no_state) {
         {"<dialog-info><dialog><state>late</state><local/></dialog></dialog-info>", true},
     };
     for (const auto& [body, has_dialog] : cases) {
-        dialog_info info;
+        dialog_info info(first_lamp);
         EXPECT_EQ(info.decode(body), has_dialog) << body;
         EXPECT_EQ(info.state, dialog_info_state::none) << body;
         EXPECT_FALSE(info.full) << body;
@@ -66,7 +70,7 @@ TEST_F(sip_dialog_info, a_dialog_keeps_its_id_until_it_is_terminated) {
     EXPECT_NE(fork, first);
     EXPECT_EQ(notified("call-id='k' local-tag='a'"), first);
     EXPECT_EQ(notified("remote-tag='f'"), fork);
-    EXPECT_NE(notified("id='0000'", "terminated"), first);
+    EXPECT_NE(notified("id='0000'", "terminated", first_lamp + 1), first);
     EXPECT_EQ(dialog_id_reference(first, early_only::no), "k;to-tag=a;from-tag=b");
 
     EXPECT_EQ(notified("call-id='k' local-tag='a' remote-tag='b'", "terminated"), first);
@@ -76,21 +80,45 @@ TEST_F(sip_dialog_info, a_dialog_keeps_its_id_until_it_is_terminated) {
               "ab0102030405060708090a0b0c0d0e0f;early-only");
 }
 
+TEST_F(sip_dialog_info, a_name_may_follow_later) {
+    const call_identifier id = notified("", "trying");
+    EXPECT_EQ(notified("call-id='made'", "trying"), id);
+    EXPECT_EQ(notified("call-id='made' local-tag='a' remote-tag='b'"), id);
+    EXPECT_NE(notified("call-id='made' local-tag='a' remote-tag='fork'"), id);
+    EXPECT_EQ(notified("", "terminated"), id);
+}
+
+TEST_F(sip_dialog_info, a_server_may_name_calls_only_while_they_ring) {
+    const call_identifier id = notified("call-id='answered'");
+    EXPECT_EQ(notified("", "confirmed"), id);
+    EXPECT_EQ(notified("call-id='waiting'"), id);
+    EXPECT_EQ(notified("", "terminated"), id);
+}
+
+TEST_F(sip_dialog_info, each_subscription_ends_its_dialog) {
+    const context_t second_lamp = first_lamp + 1;
+    const call_identifier id = notified("call-id='shared'");
+    EXPECT_EQ(notified("call-id='shared'", "early", second_lamp), id);
+    EXPECT_EQ(notified("call-id='shared'", "terminated"), id);
+    EXPECT_EQ(notified("call-id='shared'", "terminated", second_lamp), id);
+    EXPECT_NE(notified("call-id='shared'"), id);
+}
+
 TEST_F(sip_dialog_info, long_names_are_truncated_and_found_again) {
     const std::string call_id(490, 'c');
-    const call_identifier id = dialog_id_lookup({call_id, "local", "remote"});
-    EXPECT_EQ(dialog_id_lookup({call_id, "local", "remote"}), id);
+    const call_identifier id = dialog_id_lookup(first_lamp, {call_id, "local", "remote"});
+    EXPECT_EQ(dialog_id_lookup(first_lamp, {call_id, "local", "remote"}), id);
     EXPECT_EQ(dialog_id_reference(id, early_only::yes),
               call_id + ";to-tag=loc;from-tag=;early-only");
 }
 
 TEST_F(sip_dialog_info, dialogs_that_never_end_displace_the_oldest) {
-    const call_identifier oldest = dialog_id_lookup({"oldest"});
+    const call_identifier oldest = dialog_id_lookup(first_lamp, {"oldest"});
     for (size_t i = 1; i < max_dialog_ids; ++i)
-        dialog_id_lookup({std::to_string(i)});
-    EXPECT_EQ(dialog_id_lookup({"oldest"}), oldest);
-    dialog_id_lookup({"one more"});
-    EXPECT_NE(dialog_id_lookup({"oldest"}), oldest);
+        dialog_id_lookup(first_lamp, {std::to_string(i)});
+    EXPECT_EQ(dialog_id_lookup(first_lamp, {"oldest"}), oldest);
+    dialog_id_lookup(first_lamp, {"one more"});
+    EXPECT_NE(dialog_id_lookup(first_lamp, {"oldest"}), oldest);
 }
 
 TEST_F(sip_dialog_info, writes_only_given_values) {

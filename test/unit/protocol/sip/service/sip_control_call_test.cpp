@@ -239,6 +239,20 @@ TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
     EXPECT_EQ(app.last<fty_event_cp_group_indication_off>().call_id, on.call_id);
 }
 
+TEST_F(sip_gateway_service, a_dialog_keeps_its_id_when_a_lost_subscription_is_renewed) {
+    app_call& app = subscribed(fty_event_dialog_info_subscribe{}, "Expires: 30\r\n");
+    const auto tell = [&](const char* state) {
+        notify("dialog", "active", "application/dialog-info+xml",
+               lib_string("<dialog-info><dialog><state>%s</state></dialog></dialog-info>", state));
+    };
+    tell("confirmed");
+    const call_identifier id = app.last<fty_event_cp_group_indication_on>().call_id;
+    pass((24 + 32 + 60) * ticks_per_second); // the refresh gets no answer
+    peer.join(last("SUBSCRIBE"));
+    tell("terminated");
+    EXPECT_EQ(app.last<fty_event_cp_group_indication_off>().call_id, id);
+}
+
 TEST_F(sip_gateway_service, the_body_of_any_other_package_is_passed_on) {
     app_call& app = subscribed(fty_event_subscribe{.package = "conference"});
     notify("conference", "active", "text/xml", "<a/>");
