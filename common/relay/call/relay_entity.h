@@ -66,6 +66,7 @@ struct call_transfer {
     step at = step::none;
     call_link<relay_entity> peer;      // the other call of the transfer
     call_link<relay_connector> source; // leg of the transferring user
+    bool is_from_sip = false;          // the user, who may have left, has a SIP phone
     uint32_t ect_link_id = 0;
     call_link<relay_connector> ect_leg; // leg to which ect_link_id was assigned
     // Leg that a path replacement would move to another call.

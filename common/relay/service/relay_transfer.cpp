@@ -239,7 +239,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                     .called_name = asked.name,
                     .setup = {.bc = old.request.setup.bc, .extra_ie = old.request.setup.extra_ie}};
     call.ids.set_transfer_id(asked.id);
-    call.transfer = {transfer_step::rerouting, old.link(), from.link()};
+    call.transfer = {transfer_step::rerouting, old.link(), from.link(), is_sip(from.at.protocol)};
     old.transfer.peer = call.link();
 
     move_party(party, call.incoming);
@@ -263,17 +263,12 @@ packet_list transfer_setup_facility(const relay_entity& call) {
         fty_event_ct_setup{call.ids.transfer_id(), names_user ? source->remote : party_number()});
 }
 
-static bool comes_over_sip(const relay_connector* leg) {
-    return leg && is_sip(leg->at.protocol);
-}
-
 // If the transfer has an identity, the side that joins the calls notifies the party of the target.
 // But a party that was notified of a hold needs a notification here, too: nothing else would end
 // the hold. A blind transfer over SIP has an identity only to find its REFER again, and no side
 // joins calls.
 void complete_transfer_initiate(relay_entity& call, const fty_event_ct_initiate_result& result) {
-    const bool is_joined_elsewhere =
-        call.ids.transfer_id() && !comes_over_sip(call.transfer.source);
+    const bool is_joined_elsewhere = call.ids.transfer_id() && !call.transfer.is_from_sip;
     if (!release_transferring_user(call, result))
         return;
     const bool waits_for_end_of_hold = std::exchange(call.incoming.hold_notified, false);

@@ -600,9 +600,13 @@ void expect_joined(const app_call& one, const app_call& other) {
 
 TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
     constexpr uint32_t efc = call_option::faststart | call_option::h245_tunneling;
-    for (const uint32_t options : {efc, efc | call_option::no_efc, +call_option::faststart,
-                                   +call_option::h245_tunneling, 0u}) {
-        SCOPED_TRACE(options);
+    for (const auto& [options, hangs_up] : {std::pair(efc, false),
+                                            {efc, true},
+                                            {efc | call_option::no_efc, false},
+                                            {+call_option::faststart, false},
+                                            {+call_option::h245_tunneling, false},
+                                            {0u, false}}) {
+        SCOPED_TRACE(lib_string("%u %u", options, hangs_up));
         const remembering_rtp::in_use rtp;
         gateway_rig rig;
         const auto media = start_module<module_entity>("media", "MEDIA");
@@ -638,6 +642,8 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
         EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_HOLD ");
 
         caller.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+        if (hangs_up) // without waiting for the target
+            caller.send(sig_event_rel{});
         ASSERT_EQ(third.listener.received(), "SIG_SETUP(FTY_CT_SETUP)");
         app_call& target = answer_with_media(third);
         EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_RETRIEVE FTY_CT_COMPLETE ");
