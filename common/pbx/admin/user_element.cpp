@@ -233,7 +233,7 @@ void user_writer::write_pseudo() {
     const xml_body_node pseudo = element_.add("pseudo").attribute("type", record_.pseudo_type());
     if (handler && how_.single)
         user_.pseudo()->config_xml(document_, pseudo.index());
-    if (handler && is_stored())
+    if (handler && how_.single && is_stored())
         user_.pseudo()->stored_lists_xml(document_, pseudo.index());
     if (handler && !is_stored()) {
         pseudo.attribute("text", handler->display_text());

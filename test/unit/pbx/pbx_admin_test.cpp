@@ -516,6 +516,9 @@ TEST_F(pbx_listings, show_a_user_in_each_view) {
     EXPECT_EQ(shown("<loc name='lab'/><loc local='true'/>"),
               "<loc name='lab' PBX='true' pbx='.' node='north' num='3' cn='Lab' guid='G'/>"
               "<loc name='.' local='true'><grp name='g'/></loc>");
+
+    put_entry("Rooms", {{"pbx", "<pseudo type='conference'><mcu-device hw='mcu'/></pseudo>"}});
+    EXPECT_TRUE(str::contains(shown("<user config='true'/>"), "<pseudo type='conference'/>"));
 }
 
 TEST_F(pbx_listings, search_by_name_and_through_nodes_by_number) {
