@@ -11,6 +11,10 @@ dtmffty_ep::dtmffty_ep(dtmffty_cfg& cfg, forwards where, facility_encoding how)
     : user_{cfg, *this, where == forwards::locally, how} {}
 
 dtmffty_ep::~dtmffty_ep() {
+    release_calls();
+}
+
+void dtmffty_ep::release_calls() {
     const auto left = user_.present_calls();
     user_.calls.clear();
     // Clear the user's list of calls first: a call that ends also affects the calls that are in the

@@ -31,6 +31,7 @@ public:
 
     // ---- dtmffty_ep.cpp
 
+    void release_calls();
     void registered(const ras_event_registration_up& up);
     void registration_text(const text& from_registrar);
     void show_diversion_message(std::string_view message);

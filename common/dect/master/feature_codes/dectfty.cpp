@@ -134,6 +134,7 @@ void dectfty::endpoint_added(dectmaster_ep& endpoint) {
 void dectfty::ended(const dectfty_ep& endpoint) {
     if (const auto at = endpoints_.find(endpoint.ipei());
         at != endpoints_.end() && at->second.get() == &endpoint) {
+        at->second->release_calls(); // now, as the master closes the handset's line next
         retire(std::move(at->second));
         endpoints_.erase(at);
     }
