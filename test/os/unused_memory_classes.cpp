@@ -18,6 +18,7 @@ static const bool registered = [] {
                              "appshare_event_delete", "appshare_event_delete_result", "sect_entry"})
         mem_init(name, 0);
     mem_init("eth_prot", 130);
+    mem_init("passwordComplexity", 4);
     return true;
 }();
 
