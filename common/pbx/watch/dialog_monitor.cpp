@@ -95,8 +95,7 @@ private:
 
     void unwatch_all() override {
         watched_.clear();
-        while (!remote_.empty())
-            end_remote(*remote_.begin()->second);
+        end_all_remote();
         while (!shown_.empty())
             remove(*shown_.begin()->second);
     }
@@ -114,6 +113,8 @@ private:
             const auto* off = facility.as<fty_event_cp_group_indication_off>();
             if (on && !ended())
                 show_remote(*on);
+            else if (off && off->full) // calls may have ended while nobody could report it
+                end_all_remote();
             else if (off && remote_.contains(off->call_id))
                 end_remote(*remote_[off->call_id]);
         }
@@ -135,6 +136,11 @@ private:
         remote_.erase(leg.ids().call);
         remove(leg);
         leg.end();
+    }
+
+    void end_all_remote() {
+        while (!remote_.empty())
+            end_remote(*remote_.begin()->second);
     }
 
     pbx_dialog_info& info_;

@@ -360,7 +360,11 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     EXPECT_TRUE(there->last<fty_event_dialog_info_subscribe>().off);
     EXPECT_EQ(app.heard(), "up(70,5) +called");
     EXPECT_TRUE(app.leg->state().is_ringing() && app.leg->parties().remote.number.digits() == "99");
+    there->send_facility(fty_event_cp_group_indication_off{.call_id{2}, .full = true});
+    EXPECT_EQ(app.heard(), "-call");
 
+    there->send_facility(fty_event_cp_group_indication_on{.call_id{3}});
+    EXPECT_EQ(app.heard(), "+calling");
     rig.put_user("anna", "10", {"<grp name='board'/>"});
     EXPECT_EQ(there->last<fty_event_monitor_group>().group, "board");
     std::ignore = there->received();

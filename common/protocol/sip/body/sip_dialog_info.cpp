@@ -29,6 +29,7 @@ bool dialog_info::decode(str::view body) {
     if (!dialog)
         return false;
 
+    is_only = root.children("dialog").size() == 1;
     id = attribute_unless_empty(dialog, "id");
     call_id = attribute_unless_empty(dialog, "call-id");
     local_tag = attribute_unless_empty(dialog, "local-tag");

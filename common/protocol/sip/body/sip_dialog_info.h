@@ -27,6 +27,7 @@ struct dialog_info {
     bool decode(str::view body); // returns false if the document has no dialog
 
     bool full = false;
+    bool is_only = true; // false if the document has other dialogs, too
     bool recipient = false;
     dialog_info_state state = dialog_info_state::none;
     call_identifier dialog_id{};

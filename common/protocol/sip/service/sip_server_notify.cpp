@@ -101,7 +101,7 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscrip
                          ? event(indication_of(dialog, watched.get_party()))
                          : fty_event_cp_group_indication_off{.call_id = dialog.dialog_id,
                                                              .member = watched.get_party(),
-                                                             .full = dialog.full};
+                                                             .full = dialog.full && dialog.is_only};
     if (subscription.call())
         return subscription.call()->report_facility(std::move(facility));
     sip_control_offer offer{.sending_complete = false,

@@ -237,6 +237,9 @@ TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
     EXPECT_EQ(on.to_retrieve_name, "Al");
     tell("", "terminated");
     EXPECT_EQ(app.last<fty_event_cp_group_indication_off>().call_id, on.call_id);
+    EXPECT_TRUE(app.last<fty_event_cp_group_indication_off>().full);
+    tell("", "terminated</state></dialog><dialog><state>early"); // another call goes on
+    EXPECT_FALSE(app.last<fty_event_cp_group_indication_off>().full);
 }
 
 TEST_F(sip_gateway_service, a_dialog_keeps_its_id_when_a_lost_subscription_is_renewed) {
