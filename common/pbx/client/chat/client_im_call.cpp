@@ -35,6 +35,7 @@ cause_ie pbx_client_im_call::own_cause() const {
 }
 
 void pbx_client_im_call::clear() {
+    cause_ = own_cause().value();
     if (leg_)
         leg_->remove_ep(*this, own_cause());
 }
@@ -55,7 +56,8 @@ void pbx_client_im_call::im_state_changed(pbx_im_session& session, im_state stat
     leg_ = &session;
     if (state == im_state::down) {
         leg_ = nullptr;
-        cause_ = session.state().cause().value();
+        if (!cause_) // else the party has rejected the offer, which may go on elsewhere
+            cause_ = session.state().cause().value();
     }
     chat_->state_changed(*this);
 }

@@ -166,7 +166,13 @@ TEST_F(pbx_client_chatting, a_participant_who_declines_or_is_unknown_is_removed)
                  {{"im", "0"}, {"number", "99"}, {"name", ""}},
                  "<add-im-call im='0' id='0' number='99' direction='outgoing'/>"
                  "<remove-im-call im='0' id='0'/><update-im id='0' state='down'/>"}});
+    pbx_client_app bobs_laptop{*this, "bob"};
+    std::ignore = bobs_laptop.updates();
     invite("20");
+    std::ignore = bobs_laptop.updates();
+    bobs_laptop.ask("im-call-clear", {{"im", "0"}, {"id", "0"}});
+    EXPECT_EQ(bobs_laptop.updates(),
+              "<remove-im-call im='0' id='0' cause='21'/><remove-im id='0'/>");
     std::ignore = bob.updates();
     invite("99");
     EXPECT_EQ(bob.updates(), "");
