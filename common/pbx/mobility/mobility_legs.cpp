@@ -188,6 +188,8 @@ void pbx_mobility_local::send(event e) {
             call_->party_disconnects(*this, std::move(*disc));
     } else if (e.is<sig_event_rel>()) {
         record("rel-to");
+        release_peers(*this, {.cause = state().cause()});
+        leave_call(); // releases the mobile before end() notifies this leg's observers
         end();
     }
 }
@@ -201,6 +203,10 @@ void pbx_mobility_local::on_end() {
     if (record_)
         record_->send(*this);
     answer_timer_.stop_receiving();
+    leave_call();
+}
+
+void pbx_mobility_local::leave_call() {
     if (pbx_mobility_call* call = std::exchange(call_, nullptr))
         call->line_ended(*this);
 }

@@ -61,6 +61,7 @@ private:
     void on_xmit(event& e) override;
     void send(event e) override;
     void on_end() override;
+    void leave_call();
     void pass_to_caller(event e, const char* message);
     void send_alert(event alert);
     void record(const char* message); // `message` is "setup-to", "conn-from" and so on
