@@ -40,7 +40,8 @@ inline void must_have_parties(const pbx_user& user) {
         const bool is_there =
             party && !party->released() && !party->marks().plays_tone &&
             (party->state().is_parked() ? find_pickup(*party->user(), {}) != nullptr
-                                        : party->state().is(call_state::connected));
+                                        : party->state().is(call_state::connected) ||
+                                              party->state().is(call_state::alerting));
         if (!is_there)
             wrong("talks with nobody", user.cn().c_str());
     }

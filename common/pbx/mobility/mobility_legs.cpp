@@ -63,8 +63,11 @@ bool pbx_mobility_local::rings_alone() const {
 // ---- From the mobile
 
 void pbx_mobility_local::alert(sig_event_alert alert) {
-    if (links().calling_leg()) // null if the mobile is called again for a party on hold
-        pass_to_caller(std::move(alert), "alert-from");
+    send_alert(std::move(alert));
+    if (released())
+        return;
+    state().set_call_state(call_message::x_alert);
+    record("alert-from");
 }
 
 void pbx_mobility_local::wait() {
@@ -84,31 +87,30 @@ void pbx_mobility_local::send_alert(event alert) {
         caller->xmit(std::move(alert));
 }
 
-void pbx_mobility_local::connect(sig_event_conn conn) {
+// Unlike recv(), reports the new call state only after the caller has the event.
+void pbx_mobility_local::answer(event conn) {
+    if (!intercepts().intercept_recv(conn) || released())
+        return;
     if (pbx_connector_api* caller = links().calling_leg()) {
         caller->media().set_needs_new_media(); // the mobile has never seen the caller's offer
-        pass_to_caller(std::move(conn), "conn-from");
-    } else if (pbx_connector_api* peer = links().peer()) {
-        end_hold(*this);
-        connect_media(*this, *peer);
+        pass_received(*this, conn);
+    } else if (pbx_connector_api* held = links().peer()) { // the mobile was called again for it
+        connect();
+        held->state().report("r-ct");
+        state().report("r-ct");
     }
+    if (released())
+        return;
+    state().set_call_state(call_message::x_conn);
+    record("conn-from");
 }
 
-// Unlike recv(), reports the new call state only after the caller has the event.
-void pbx_mobility_local::pass_to_caller(event e, const char* message) {
-    if (released() || !intercepts().intercept_recv(e))
-        return;
-    if (released()) // by an intercept
-        return;
-    const std::optional<call_message> passed = message_from_endpoint(e);
-    if (e.is<sig_event_alert>())
-        send_alert(std::move(e));
-    else
-        pass_received(*this, e);
-    if (released() || !passed)
-        return;
-    state().set_call_state(*passed);
-    record(message);
+void pbx_mobility_local::connect() {
+    pbx_connector_api* const party = links().peer();
+    if (!party)
+        return answer(sig_event_conn{});
+    end_hold(*this);
+    connect_media(*this, *party);
 }
 
 void pbx_mobility_local::hang_up(const cause_ie& cause) {

@@ -47,8 +47,9 @@ public:
     // The following operations report the mobile's actions to the other party.
     void alert(sig_event_alert alert);
     void wait(); // notifies the caller that the user has another call
-    // Answers the caller, or retrieves the held party; the leg must be paired.
-    void connect(sig_event_conn conn = {});
+    // Pair the leg with the mobile's before these two.
+    void answer(event conn); // the mobile answers its call
+    void connect();          // the mobile switches to this line
     void hang_up(const cause_ie& cause = {});
     void no_reply(); // lets the call be diverted, which releases this leg
 
@@ -62,7 +63,6 @@ private:
     void send(event e) override;
     void on_end() override;
     void leave_call();
-    void pass_to_caller(event e, const char* message);
     void send_alert(event alert);
     void record(const char* message); // `message` is "setup-to", "conn-from" and so on
 

@@ -188,7 +188,7 @@ void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
     if (!stored_setup_) {
         conn.cn = {};
         conn.media = {};
-        return line->connect(std::move(conn));
+        return line->answer(std::move(conn));
     }
     sig_event_setup setup = std::move(*stored_setup_);
     stored_setup_.reset();

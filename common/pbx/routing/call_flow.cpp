@@ -159,7 +159,10 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
         make_peers(caller, leg);
         send_ct_complete(caller, transfer_end::primary);
         begin_media(caller, leg);
-        return caller.state().report_new_party();
+        caller.state().report_new_party();
+        if (leg.links().mobility_pair())
+            leg.state().report("r-ct");
+        return;
     }
 
     if (call_attempt* attempt = call_attempt::of(caller)) {

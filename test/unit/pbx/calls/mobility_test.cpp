@@ -183,6 +183,29 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
+TEST(pbx_mobility, applications_see_it_answer_a_transferred_call_and_ring_again) {
+    mobile_office rig;
+    rig.put_user("dora", "40", {"<fork e164='0171' mobility='mob'/>"});
+    state_log seen;
+    rig.user("dora").calls().add_connector_info(seen);
+    const auto [anna, carol] = rig.connect(rig.anna, "30", rig.carol);
+    carol->transfer_to("40");
+    const fake_call_ptr mobile = rig.line.call();
+    std::ignore = seen.take();
+    mobile->answer();
+    EXPECT_EQ(seen.take(), "r-ct:81 x-conn:85 ");
+
+    rig.press(mobile, "**");
+    mobile->hang_up();
+    run_for(150);
+    std::ignore = seen.take();
+    const fake_call_ptr again = rig.line.call();
+    again->alert();
+    EXPECT_EQ(seen.take(), "x-alert:184 ");
+    again->answer();
+    EXPECT_EQ(seen.take(), "update:84 r-ct:84 x-conn:85 ");
+}
+
 TEST(pbx_mobility, call_is_recorded) {
     mobile_office rig;
     const auto [anna, mobile] = rig.ring(rig.anna, "20", rig.line);
