@@ -495,6 +495,14 @@ TEST_F(ip4_stack, finds_the_local_address_for_a_peer) {
         admin.ask(ip4(), socket_event_addr_check_local_host{addr_of("198.51.100.1")}).result);
 }
 
+TEST_F(ip4_stack, the_last_lan_with_a_gateway_has_the_default_route) {
+    start_router();
+    line("IP0 rtadd RT0 /gateway 192.0.2.254");
+    line("IP0 rtadd RT1 /gateway 198.51.100.254");
+    const auto route = admin.ask(ip4(), socket_event_route_query{addr_of("198.18.0.1")});
+    EXPECT_EQ(route.local_addr, addr_of("198.51.100.1"));
+}
+
 TEST_F(ip4_stack, a_socket_can_be_bound_to_an_interface) {
     start_router();
     socket_end udp(ip4(), socket_type::datagram), tcp(ip4(), socket_type::stream),

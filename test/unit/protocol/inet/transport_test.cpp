@@ -141,6 +141,31 @@ TEST_F(ip_transport, a_slow_line_gets_each_segment_twice_and_stays_connected) {
     }
 }
 
+// The peer acknowledges everything once a round trip, which takes 4 or 24 ticks. In the eighth one,
+// the first segment is lost.
+TEST_F(ip_transport, a_loss_slows_the_sender_down) {
+    constexpr int segment_size = 1460;
+    socket_end own(ip4(), socket_type::stream);
+    connect(own, 65535);
+    own.send(socket_event_send{packet(std::string(80 * segment_size, 'x'))});
+    std::vector<size_t> flights; // number of segments sent in each round trip
+    uint32_t next = 1001;
+    for (int ticks : {4, 24, 4, 24, 4, 24, 4, 24, 4, 4, 4, 4, 4, 4, 4, 4}) {
+        run_for(ticks);
+        flights.push_back(eth0.take().size());
+        if (flights.size() == 8) {
+            for (; eth0.take().empty() && ticks < 100; ++ticks)
+                run_for(1);
+            EXPECT_EQ(ticks, 26); // more than the longest round trip, because they vary
+        }
+        const uint32_t before = next;
+        next += flights.back() * segment_size;
+        ack(next, 65535);
+        ack(before, 0); // arrives late, so its closed window no longer counts
+    }
+    EXPECT_EQ(flights, (std::vector<size_t>{2, 3, 4, 5, 6, 7, 8, 9, 1, 2, 3, 4, 5, 6, 6, 6}));
+}
+
 TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
     socket_end own(ip4(), socket_type::stream);
     connect(own, 0);
@@ -203,6 +228,14 @@ TEST_F(ip_transport, tiny_segments_take_little_memory) {
         EXPECT_TRUE(mem_client_count_is("tcp_fragment", step == 1 ? 1 : 100));
         EXPECT_LE(mem_init("buffer", 0).live(), 200u);
     }
+}
+
+TEST_F(ip_transport, a_listener_resets_connections_from_before_a_restart) {
+    socket_end listener(ip4(), socket_type::stream);
+    listener.listen(80);
+    ack(1001);
+    EXPECT_EQ(segments(), "R seq 1001 ack 0 len 0");
+    EXPECT_EQ(listener.received(), "");
 }
 
 TEST_F(ip_transport, a_full_backlog_keeps_the_offered_request) {
