@@ -25,10 +25,12 @@ struct t38_end final : serial, t38_user {
     std::string events;
 };
 
-// Returns a datagram with the end of a valid frame, whose data is the last digit of `number`.
+// Returns a datagram with the end of a valid frame, whose data is the last digit of `number`. With
+// an odd number, the signal ends, too.
 packet frame_datagram(uint16_t number, bool with_secondary = false) {
     const auto message = [](uint16_t n) {
-        return fax_message{{fax_field::hdlc_fcs_ok, {}}, packet(lib_string(":%u", n % 10))};
+        const auto end = n % 2 ? fax_field::hdlc_fcs_ok_sig_end : fax_field::hdlc_fcs_ok;
+        return fax_message{{end, {}}, packet(lib_string(":%u", n % 10))};
     };
     const fax_message before = message(number - 1);
     return udptl_encode(number, message(number), with_secondary ? &before : nullptr, false);
@@ -60,10 +62,10 @@ TEST(t38, delivers_in_order_and_marks_messages_after_a_gap) {
         std::vector<int> numbers;
         const char *at_once, *later;
     } cases[] = {
-        {{0, 2, 1, 1, 0}, "200:0 200:1 200:2 ", ""},
-        {{0, -2}, "200:0 200:1 200:2 ", ""},
-        {{0, 2, -2, 3}, "200:0 200:1 200:2 200:3 ", ""},
-        {{0, -3, 4, 6}, "200:0 ", "lost 300:3 200:4 lost 300:6 "},
+        {{0, 2, 1, 1, 0}, "200:0 400:1 200:2 ", ""},
+        {{0, -2}, "200:0 400:1 200:2 ", ""},
+        {{0, 2, -2, 3}, "200:0 400:1 200:2 400:3 ", ""},
+        {{0, -3, 4, 6}, "200:0 ", "lost 500:3 200:4 lost 300:6 "},
         {{65534}, "", "lost 300:4 "},
     };
     for (const auto& one : cases) {
@@ -78,7 +80,7 @@ TEST(t38, delivers_in_order_and_marks_messages_after_a_gap) {
             continue;
         for (const int n : {0, 65535, 65534, 1})
             end.transport.receive(frame_datagram(n));
-        EXPECT_EQ(end.take(), "200:5 200:0 200:1 ");
+        EXPECT_EQ(end.take(), "400:5 200:0 400:1 ");
     }
 }
 

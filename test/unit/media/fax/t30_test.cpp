@@ -131,6 +131,18 @@ TEST(t30, counts_the_end_frames_of_each_transmission_separately) {
     }
 }
 
+TEST(t30, gives_the_last_answer_again_when_asked) {
+    using enum t30_input;
+    t30_dialogue fax(t30_side::receiver);
+    EXPECT_EQ(fax.agree_on("00461f20"), "CFR");
+    fax.signal(fax.training);
+    fax.signal(fax_indicator::no_signal);
+    EXPECT_EQ(fax.exchange(pps_eop, "000000"), "PPR");
+    EXPECT_EQ(fax.exchange(rr), "PPR");
+    EXPECT_EQ(fax.exchange(eor_eop), "ERR");
+    EXPECT_EQ(fax.exchange(rr), "ERR");
+}
+
 TEST(t30, polls_a_busy_receiver_for_a_minute) {
     using enum t30_input;
     for (const int busy : {2, 100}) {
