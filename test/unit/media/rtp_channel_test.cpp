@@ -388,8 +388,8 @@ TEST(rtp_channel, raises_one_alarm) {
         const char* alarm;
         bool keys = false;
     } cases[] = {
-        {[](two_channels& rig) { // the late packets fill the gap
-             for (const int n : {0xffff, 2, 0, 1, 1})
+        {[](two_channels& rig) { // comfort noise, whose late packets fill the gap
+             for (const int n : {0xffff, 2, 0, 1, 1, 3, 4, 5, 6, 7, 8, 9})
                  rig.to_bob(bytes(lib_string("800d %04x 00000000 00000005", n)));
          },
          ""},
