@@ -174,6 +174,12 @@ TEST(handset_locations, an_old_radio_may_stay_silent) {
     run_for(501);
     EXPECT_TRUE(mem_client_count_is("dectmaster_location_upd", 0));
     EXPECT_EQ(rig.places(), "hall attic ");
+
+    // Both radios must release the handset before it is at the third one.
+    rig.yard.send(located(location_step::update));
+    rig.hall.send(location_cancel_confirm{.ipei = roaming_handset});
+    rig.attic.send(location_cancel_confirm{.ipei = roaming_handset});
+    EXPECT_EQ(rig.places(), "yard ");
 }
 
 TEST(handset_locations, a_radio_that_gives_up_a_handset_ends_its_registration_or_its_move) {
