@@ -146,7 +146,10 @@ public:
     void trace(trace_text& out) const;
     const packet* data() const { return record_ ? record_->data() : nullptr; }
     // Returns the class detail::event_of<E>.
-    const std::type_info& record_class() const { return typeid(*record_); }
+    const std::type_info& record_class() const {
+        const detail::event_record& record = *record_;
+        return typeid(record);
+    }
 
     // The context given when the receiver was bound as the sender's user; 0 if it isn't bound.
     context_t context() const { return record_ ? record_->context : 0; }

@@ -89,10 +89,10 @@ private:
 
     const index limit_;
     index size_ = 0;
+    std::array<Node, 64> few_; // not initialised: each node is set when it is added
     index room_ = few_.size();
     Node* nodes_ = few_.data();
     std::unique_ptr<Node[]> many_;
-    std::array<Node, 64> few_; // not initialised: each node is set when it is added
 };
 
 // A function argument: a text that the document copies, or none.
@@ -134,9 +134,9 @@ private:
     void grow(size_t n);
 
     std::vector<std::unique_ptr<char[]>> blocks_;
+    std::array<char, 256> few_{};
     char* free_ = few_.data();
     size_t left_ = few_.size();
-    std::array<char, 256> few_{};
 };
 
 // Returns the value, and sets `present` if it isn't null.

@@ -52,7 +52,7 @@ void pbx_websocket_subscription::presence_flags(uint32_t rights) {
 
 void pbx_websocket_subscription::presence_update(
     const std::vector<fty_event_presence_notify>& entries) {
-    state& now = reported_.emplace();
+    state& now = reported_.emplace(state());
     if (!entries.empty()) {
         now.activity = entries.front().activity;
         now.note = entries.front().note;
