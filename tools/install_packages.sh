@@ -1,6 +1,7 @@
 #!/bin/sh
-# Installs missing packages needed by the build and the tests.
+# On Debian, installs missing packages needed by the build and the tests.
 set -e
+command -v dpkg-query >/dev/null || exit 0 # elsewhere, CMake names what is missing
 packages="g++ make cmake ninja-build ccache pkg-config libssl-dev libmbedtls-dev libgtest-dev
 libbenchmark-dev libldap-dev liblwip-dev xsltproc libspandsp-dev libtiff-dev libusrsctp-dev"
 missing=""
