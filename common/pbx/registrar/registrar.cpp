@@ -161,8 +161,7 @@ void registrar::verify_excluded() const {
     const access_lists& access = pbx_.store().admin().access;
     for (const auto& [reference, registration] : by_reference_) {
         const registered_endpoint& endpoint = registration->endpoint();
-        if (!ip_addr_is_any(endpoint.addr) &&
-            !access.admits(endpoint.addr, endpoint.authenticated))
+        if (!ip_addr_is_any(endpoint.addr) && !access.admits(endpoint.addr, endpoint.authenticated))
             verify(*registration);
     }
 }

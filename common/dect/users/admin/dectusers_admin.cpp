@@ -37,8 +37,7 @@ packet dectusers_admin::cmd(packet command) {
     if (command.length() >= max_length || cut.words.size() >= max_words)
         return packet("<error text='too many arguments'/>");
     const std::optional<dect_rights> present = rights();
-    return present ? admin_.run({*requester, cut.words, *present, name_, user_})
-                   : packet("?\r\n");
+    return present ? admin_.run({*requester, cut.words, *present, name_, user_}) : packet("?\r\n");
 }
 
 modular_session::upload_answer dectusers_admin::data(serial&, packet, bool) {
