@@ -137,7 +137,7 @@ TEST(number_filters, check_numbers) {
             <dest e164="9.x" next="nok"/><dest e164="91" next="ok"/>
             <dest e164="8?1" next="nok"/><dest e164="80"/>
             <dest e164="7" next="nok" bool="night"/><dest e164="6" next="nok" bool="night" bool-not="true"/>
-            <dest e164="5" next="line"/><dest e164="5" next="nok"/>
+            <dest e164="5" next="line"/><dest e164="5" next="nok"/><dest e164="5" next="ok"/>
             <dest e164="4" next="a-name-too-long-for-one"/>
         </filter>
         <filter name="line"><dest e164="1" next="ok"/><dest next="loop"/></filter>

@@ -199,7 +199,11 @@ TEST(sip_registrar, a_phone_inside_the_device_needs_no_password_and_stays_for_a_
 
 TEST(sip_registrar, a_wrong_password_blocks_its_sender_for_twenty_seconds) {
     sip_registrar_rig rig;
-    rig.peer = phone_of("100", address_to_block());
+    const ip_addr address = address_to_block();
+    const auto colleague = rig.peer = phone_of("200", address);
+    rig.admit(7);
+    rig.peer = phone_of("100", address);
+    rig.peer.addr.port = 5070;
     const auto attempt = [&](const std::string& headers) {
         rig.request("REGISTER", {headers});
         if (rig.gatekeeper.received() == "RAS_DISCOVERY")
@@ -212,7 +216,10 @@ TEST(sip_registrar, a_wrong_password_blocks_its_sender_for_twenty_seconds) {
     EXPECT_EQ(rig.gatekeeper.last<ras_event_security_denial>().id, security_id{5});
     rig.pass(19 * ticks_per_second);
     EXPECT_EQ(attempt(rig.signature()), "/");
-    EXPECT_EQ(rig.endpoints(), 0u);
+    EXPECT_EQ(rig.endpoints(), 1u);
+    const auto blocked = std::exchange(rig.peer, colleague); // behind the same router
+    EXPECT_EQ(attempt(""), "200/");
+    rig.peer = blocked;
     rig.pass(ticks_per_second);
     EXPECT_EQ(attempt(rig.signature()), "/RAS_REGISTRATION");
 }
