@@ -341,6 +341,23 @@ TEST(pbx_wakeup, only_calls_due_now_are_placed_when_a_device_learns_its_date) {
     }
 }
 
+// Both PBXs have the orders, but the user wants only one call for each.
+TEST(pbx_wakeup, a_standby_calls_only_while_the_active_pbx_is_down) {
+    office rig("/mode standby /standby 192.0.2.2");
+    fake_signaling& active_pbx = *rig.stack().signalings.back();
+    active_pbx.come_up({.addr = ip_addr::v4(192, 0, 2, 2)});
+    rig.put_user("bob", "20", {"<wakeup h='7'/>", "<wakeup h='8'/>"});
+    set_clock(7, 0, 5);
+    rig.wait(10);
+    EXPECT_FALSE(rig.bob.call());
+    EXPECT_EQ(rig.user("bob").record().wakeups.size(), 2u);
+
+    active_pbx.send_bound(ras_event_registration_down{});
+    set_clock(8, 0, 5);
+    rig.wait(10);
+    EXPECT_TRUE(rig.bob.call());
+}
+
 // If the offer didn't wait, two SIP phones would hear each other only after six seconds.
 TEST(pbx_wakeup, the_offer_of_the_phone_waits_for_the_target) {
     office rig;
