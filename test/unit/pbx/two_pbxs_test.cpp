@@ -117,7 +117,8 @@ TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
     two_boxes rig{
         southern_pbx,
         anna_in_north,
-        ben_in_south,
+        "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'>" // forwards outside callers
+        "<cd type='cfu'><ep e164='99'/><src type='do'><ep ext='true'/></src></cd></user>",
         "<user cn='Cleo' h323='cleo' pwd='s3'/>",
     };
     started_pbx& master = rig.master;

@@ -155,7 +155,8 @@ TEST(pbx_diversion, a_phone_deflects_a_call_within_its_users_filter) {
     rig.carol.call()->answer();
     EXPECT_EQ(first.caller->received(), "SIG_CONN");
 
-    rig.put_user("bob", "20", {"<user cd-filter='local'/>"});
+    // The filter bars Carol's number, also as a fork.
+    rig.put_user("bob", "20", {"<user cd-filter='local'/>", "<fork e164='30'/>"});
     const conversation barred = rig.ring(rig.anna, "20", rig.bob);
     barred.called->send_facility(to_carol);
     EXPECT_EQ(barred.caller->cause(), cause_outgoing_calls_barred);

@@ -49,7 +49,8 @@ TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
     const fty_event_diversion_deactivate_result switched_off;
 
     EXPECT_EQ(state(), "- - - - 20 ");
-    EXPECT_EQ(error_of(switched_on, on{0, number("30"), number("20")}), 0);
+    for (const char* target : {"10", "30"}) // the second one replaces the first
+        EXPECT_EQ(error_of(switched_on, on{0, number(target), number("20")}), 0);
     EXPECT_EQ(error_of(switched_on, on{2, number("10")}), 0);
     EXPECT_EQ(error_of(switched_on, on{0, number("20"), group("desk")}), 0);
     EXPECT_EQ(state(), "30 - 10 20 20 ");
