@@ -424,6 +424,13 @@ TEST(pbx_mobility, with_two_parties_it_opens_a_third_line_or_ends_one) {
     EXPECT_TRUE(mobile->last<sig_event_disc>().in_band_info);
 }
 
+TEST(pbx_mobility, stays_silent_while_its_user_is_busy_at_the_desk) {
+    mobile_office rig("cw='true'", "", "<user busy-out='1'/>");
+    rig.connect(rig.anna, "20", rig.bob);
+    EXPECT_TRUE(rig.line.call()->closed());
+    EXPECT_EQ(rig.carol.dial("20")->cause(), cause_user_busy);
+}
+
 TEST(pbx_mobility, gets_early_media_of_the_dialled_party) {
     for (const bool alerts : {true, false}) {
         mobile_office rig;
@@ -466,6 +473,12 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     rig.press(mobile, "0"); // the filter also checks digits that are dialled later
     EXPECT_EQ(mobile->cause(), 52);
     EXPECT_TRUE(outside->closed());
+
+    mobile = through("810", "", 25);
+    rig.anna.call()->hang_up(cause_user_busy);
+    EXPECT_EQ(rig.tone(), "busy");
+    run_for(100);
+    EXPECT_TRUE(mobile->closed());
 
     mobile = through("810", "", 25);
     const fake_call_ptr anna = rig.anna.call();

@@ -460,7 +460,7 @@ TEST(pbx_trunk, presents_its_own_number_if_the_new_caller_has_none) {
 // A phone that calls a new party because of a transfer or diversion doesn't always name the party
 // that asked for it.
 TEST(pbx_trunk, a_withheld_number_stays_withheld_if_no_other_party_is_named) {
-    trunk_office rig("diverting='1'");
+    trunk_office rig("diverting='1' out-cgpn='77'");
     const event claims[] = {fty_event_ct_setup{.id = 7}, fty_event_diverting_leg2{.counter = 1}};
     for (const event& claim : claims) {
         std::vector<event> facilities;
@@ -469,7 +469,7 @@ TEST(pbx_trunk, a_withheld_number_stays_withheld_if_no_other_party_is_named) {
         setup.cgpn = party_number::from_text("R10");
         rig.anna.dial(std::move(setup));
         const party_number seen = rig.line.call()->setup().cgpn;
-        EXPECT_EQ(seen.digits(), "10") << claim.type()->name;
+        EXPECT_EQ(seen.digits(), "77") << claim.type()->name;
         EXPECT_TRUE(seen.is_restricted());
     }
 }

@@ -184,6 +184,9 @@ TEST(pbx_conference, the_second_caller_is_heard_while_the_first_still_calls_for_
     EXPECT_EQ(rig.last_of_bob(), channels_command::request);
     rig.send_new_offer(rig.bob_in, "bob");
     EXPECT_TRUE(rig.video.call());
+
+    bobs_audio->hang_up(cause_temporary_failure);
+    EXPECT_EQ(rig.bob_in.call->cause(), cause_temporary_failure);
 }
 
 TEST(pbx_conference, the_second_caller_is_not_answered_without_audio) {
@@ -432,6 +435,22 @@ TEST(pbx_conference, ends_a_call_with_a_wrong_or_missing_pin) {
     EXPECT_EQ(bob.prompt(), "no_input");
     bob.report("EOF");
     EXPECT_EQ(bob.call->cause(), 16);
+}
+
+TEST(pbx_conference, without_room_numbers_all_callers_meet_in_one_room_with_a_pin) {
+    conference_office rig;
+    rig.put_user("conf", "5",
+                 {"<device hw='mcu'/>",
+                  "<pseudo type='conference' pin='4711' announcement-url='http://a.example/$type'>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/></pseudo>"});
+    rig.register_phone("mcu");
+    for (const pbx_phone& phone : {rig.anna, rig.bob}) {
+        const auto guest = rig.call(phone, "5");
+        ASSERT_TRUE(guest.voice) << guest.call->cause();
+        guest.report("EOF");
+        EXPECT_EQ(guest.prompt(), "input_pin");
+    }
+    EXPECT_TRUE(mem_client_count_is("pbx_conference_room", 1));
 }
 
 TEST(pbx_conference, a_running_room_keeps_its_pin_while_reservations_are_disabled) {
