@@ -132,8 +132,11 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
     EXPECT_TRUE(str::contains(seen_by("all"), hidden));
     // Importing an export in which passwords are hidden must not remove the passwords.
     admin.command("upload");
-    admin.upload("<info><user cn='anna'>" + hidden + "</user></info>");
+    admin.upload("<info><user cn='anna'>" + hidden +
+                 "</user><user cn='all' pwd='********' e164='30'/></info>");
     EXPECT_EQ(user("anna").record().phone, phone);
+    EXPECT_EQ(user("all").record().e164, "30");
+    EXPECT_TRUE(user("all").record().password);
 }
 
 // ---- Pages

@@ -191,7 +191,7 @@ TEST(client_contacts, lists_of_grants_are_accepted_whole_or_not_at_all) {
         {"allow-update",
          "/allow /name Sales%20Team /grp true /online true /ids true /allow.end"
          " /allow /presence true /allow.end"
-         " /allow /name bob /presence true /note true /dialog true /allow.end",
+         " /allow /name bob /online false /presence true /note true /dialog true /allow.end",
          "Sales Team*:c bob:31 "},
         {"allow-update", "/allow /allow /allow.end", "Sales Team*:c bob:31 "},
         {"allow-update", "/allow /name x /allow.end /name bob", "Sales Team*:c bob:31 "},

@@ -276,9 +276,10 @@ TEST_F(pbx_soap, calls_are_parked_picked_up_and_redirected) {
     const std::string picked = ask("UserPickup", of_anna + tag("call", parked));
     const fake_call_ptr again = anna.call();
     ASSERT_TRUE(again);
+    again->answer();
     EXPECT_EQ(ask("UserRedirect", tag("call", picked) + "<cn>carol</cn>"), "true");
     EXPECT_TRUE(again->is_over());
-    EXPECT_TRUE(carol.call());
+    EXPECT_EQ(carol.call()->last<fty_event_ct_setup>().transferring.digits(), "10");
 }
 
 TEST_F(pbx_soap, a_parked_call_is_picked_up_only_by_name) {
