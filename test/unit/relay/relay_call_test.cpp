@@ -199,6 +199,26 @@ TEST(relay_call, the_record_has_the_address_of_the_diverting_party) {
         str::contains(rig.recorded(), "&src_dgpn=71&src_cdpn=20&div_url=sip:eva@a.example&"));
 }
 
+TEST(relay_call, a_bill_has_the_time_with_each_party_but_not_the_busy_tone) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}), "/cdr-mode billing");
+    rig.line("GW1").is_analogue = true;
+    const auto wait_a_minute = [] { kernel::set_date(kernel::get_date() + 60); };
+    kernel::set_date(1'000'000'000);
+    const fake_call_ptr in = rig.dial("GW1", "20"), out = rig.line("GW2").take_call();
+    out->answer();
+    wait_a_minute();
+    out->send_facility(fty_event_ct_complete{.redirection = {party_number::from_text("30")}});
+    wait_a_minute();
+    out->hang_up();
+    wait_a_minute();
+    in->hang_up();
+    const std::string records = rig.recorded();
+    for (const char* billed : {"&connect_time=1000000000&disc_time=1000000060&",
+                               "&connect_time=1000000060&disc_time=1000000120&"})
+        EXPECT_TRUE(str::contains(records, billed)) << records;
+    EXPECT_FALSE(str::contains(records, "&disc_time=1000000180&")) << records;
+}
+
 TEST(relay_call, the_record_has_the_name_in_any_alphabet) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
     for (const auto& [name, recorded] : {std::pair(u"J\u00fcrgen", "&src_name=J%FCrgen&"),
@@ -225,13 +245,17 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
         uint8_t cause;
         const char* flags;
         bool tries_next;
-    } cases[] = {{34, "", true}, {17, "", false}, {16, "", false}, {1, "", true}, {1, "w", false}};
+        bool rings = false;
+    } cases[] = {{34, "", true},  {34, "", false, true}, {17, "", false},
+                 {16, "", false}, {1, "", true},         {1, "w", false}};
     for (const auto& each : cases) {
         SCOPED_TRACE(lib_string("%u %s", each.cause, each.flags));
         relay_rig rig(three_gateways_and(
             {lib_string("route RT0 /from GW1 /to GW2 ->,,,,GW2,%s /to GW3 ->7", each.flags)}));
-        const fake_call_ptr in = rig.dial("GW1", "5");
-        rig.line("GW2").take_call()->hang_up(each.cause);
+        const fake_call_ptr in = rig.dial("GW1", "5"), out = rig.line("GW2").take_call();
+        if (each.rings)
+            out->alert();
+        out->hang_up(each.cause);
         const fake_call_ptr next = rig.line("GW3").take_call();
         ASSERT_EQ(next != nullptr, each.tries_next);
         EXPECT_EQ(in->cause(), each.tries_next ? -1 : each.cause);
@@ -285,11 +309,14 @@ TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {
     // A transfer can make a called party the caller.
     for (const bool caller_speaks : {false, true}) {
         relay_rig rig(three_gateways_and(
-            {"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p,trunk,2 2->2,,,,GW2,,trunk,1"}));
-        const fake_call_ptr other = rig.dial("GW1", "2"), emergency = rig.dial("GW1", "1");
-        rig.line("GW2").take_call()->answer();
+            {"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p,trunk,3 2->2,,,,GW2,,trunk,2"}));
+        const fake_call_ptr earlier_emergency = rig.dial("GW1", "1"), other = rig.dial("GW1", "2"),
+                            emergency = rig.dial("GW1", "1");
+        for (int i = 0; i < 2; ++i)
+            rig.line("GW2").take_call()->answer();
         rig.line("GW2").take_call()->hang_up(cause_no_circuit);
         EXPECT_TRUE(other->closed());
+        EXPECT_FALSE(earlier_emergency->is_over());
         if (caller_speaks)
             emergency->send(sig_event_conn{});
         run_for(2 * ticks_per_second);

@@ -3,6 +3,7 @@
 #include "common/protocol/inet/dns/dns_message.h"
 #include "test/unit/hex.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/relay_rig.h"
 
@@ -113,6 +114,17 @@ TEST(relay_stacks, a_trunk_takes_calls_from_its_network_or_only_from_its_server)
         rig.phone.add_line({.addr = gateway_addr, .port = 5060}).dial(offer_to("030"));
         EXPECT_EQ(callee.listener.received(), takes_call ? "SIG_SETUP" : "") << mask;
     }
+}
+
+// The phone is in the private network of the relay. Its provider can't reach it there.
+TEST(relay_stacks, media_between_two_networks_pass_through_the_relay) {
+    const fake_forwarder driver;
+    gateway_rig rig;
+    rig.own.host.mask = ip_addr::v4(255, 255, 255, 254);
+    rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.3", "gateway GW2 - /prot SIP /addr 192.0.2.4",
+               "route RT0 /from GW1 /to GW2 ->"});
+    rig.phone.add_line({.addr = gateway_addr, .port = 5060}).dial(offer_to("030"));
+    EXPECT_EQ(driver.open.size(), 2);
 }
 
 TEST(relay_stacks, a_phone_must_prove_a_changed_password) {

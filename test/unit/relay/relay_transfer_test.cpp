@@ -23,6 +23,16 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     EXPECT_TRUE(transferred->closed());
 }
 
+TEST(relay_transfer, nobody_stays_alone_if_the_target_has_hung_up_before_the_transfer) {
+    services_rig rig;
+    const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
+    const auto [second, target] = rig.connect("GW1", "GW3", "30");
+    second->slow = true; // the user doesn't hang up yet
+    target->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    first->transfer_to(*second);
+    EXPECT_TRUE(transferred->closed());
+}
+
 // A user who connects both ends of the same call leaves a ring, in which these events circulate.
 TEST(relay_transfer, a_ring_of_calls_is_released) {
     const std::function<void(fake_call&)> updates[] = {
