@@ -121,7 +121,7 @@ TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone) {
 TEST(feature_codes, a_locked_phone_calls_only_for_help) {
     phone_at_a_port rig;
     rig.dial("*33*#");
-    for (const auto& [number, passes] : {std::pair("112", true), {"0112", false}}) {
+    for (const auto& [number, passes] : {std::pair("112", true), {"0112", false}, {"113", false}}) {
         const fake_call_ptr at_once = rig.port->offer(rig.relay.setup_to(number));
         EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), passes ? number : "");
         at_once->hang_up();
@@ -161,7 +161,10 @@ TEST(feature_codes, a_number_is_withheld_only_on_the_next_call) {
             EXPECT_EQ(out->setup().cgpn.is_restricted(), is_next) << at_once << later;
             if (*later)
                 phone->send(sig_event_info{.cdpn = party_number::from_text(later)});
-            run_for(4 * ticks_per_second); // without digits, the hotline is called
+            run_for(4 * ticks_per_second);
+            if (!*at_once) { // without digits, the hotline is called
+                EXPECT_EQ(out->last<sig_event_info>().cdpn.digits(), *later ? later : "40");
+            }
             phone->hang_up();
         }
     }
@@ -273,9 +276,10 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     const fake_call_ptr request = rig.network.take_call();
     ASSERT_TRUE(request);
     request->answer();
-    phone->hang_up();
 
     request->send_facility(fty_event_cc_exec_possible{});
+    EXPECT_FALSE(rig.port->take_call()); // the user is still on the phone
+    phone->hang_up();
     const fake_call_ptr recall = rig.port->take_call();
     ASSERT_TRUE(recall);
     EXPECT_EQ(recall->setup().cgpn.digits(), "030");
