@@ -333,9 +333,9 @@ TEST_F(internal_endpoint, calls_end_with_their_client) {
 TEST_F(internal_endpoint, clients_place_calls) {
     start("soap");
     client soap(*module->get_serial());
-    caller first(*endpoint), second(*endpoint);
-    first.send_event("<sig_listen/>");
-    second.send_event("<sig_listen/>");
+    caller first(*endpoint), second(*endpoint), busy(*endpoint);
+    for (caller* each : {&first, &second, &busy})
+        each->send_event("<sig_listen/>");
     EXPECT_EQ(soap.number("SigSend",
                           "<type>x-setup</type><cgpn>R49</cgpn><cdpn>!7</cdpn><cdtp>11</cdtp>"
                           "<src-h323>Anä</src-h323><dsp>A</dsp><uui>*x</uui>"
@@ -361,6 +361,7 @@ TEST_F(internal_endpoint, clients_place_calls) {
 
     for (const char* too_early : {"x-alert", "x-close"})
         EXPECT_EQ(soap.number("SigSend", lib_string("<cr>2</cr><type>%s</type>", too_early)), 2);
+    busy.send_event(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     caller anna(*endpoint), ben(*endpoint);
     second.send_event(sig_event_accept{.taker = &anna.call});
     EXPECT_EQ(anna.next_differs("<sig_accept_complete/>"), "");
