@@ -657,6 +657,21 @@ TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_cl
     EXPECT_TRUE(peer_sends(h245_close_ack{0}).empty());
     peer_sends(h245_close_channel{4});
     EXPECT_EQ(*sent_by<h245_open_channel>(end).at(0).media(), (h245_media{coder::g729, 100}));
+
+    end.tell(channel_event_unpause{});
+    serial_queue_run();
+    end.tell(channel_event_unpause_start{end.heard.last<channel_event_unpause_ack>().ref});
+    serial_queue_run();
+    EXPECT_EQ(sent_by<h245_close_channel>(end).size(), 2); // the music ends
+}
+
+TEST_F(h245_session, a_short_pause_ends_before_its_music_begins) {
+    open_as(master);
+    peer_sends(h245_open_ack{0});
+    end.tell(channel_event_pause{coder::g729});
+    end.tell(channel_event_unpause{});
+    serial_queue_run();
+    EXPECT_TRUE(peer_sends(h245_close_ack{0}).empty());
 }
 
 TEST_F(h245_session, reopens_a_channel_that_closes_only_after_the_peers_pause) {

@@ -109,6 +109,8 @@ public:
                 : descriptor_of(channels_type::remote, {coder::g711a, coder::dtmf}, {far, port});
         end.logic = [&end, how, media](event& e) {
             if (const auto* ack = e.as<channel_event_unpause_ack>()) {
+                const packet late = packet_from_type(channels_type::relay);
+                end.tell(channel_event_unpause_done{ack->ref + 1, late}); // from a former party
                 end.tell(channel_event_unpause_ack{1});
                 end.tell(channel_event_unpause_start{ack->ref});
                 end.tell(channel_event_unpause_done{
