@@ -542,25 +542,32 @@ TEST_F(h323_trunk, a_message_in_the_wrong_state_ends_its_call) {
 }
 
 // After a release the peer no longer answers in H.245.
-TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
+TEST_F(h323_trunk, a_release_or_four_seconds_end_the_wait_for_the_end_of_h245) {
     memory_peer peer(add_unknown_host());
     peer.listen(1720);
+    uint16_t reference = 0;
     const auto peer_sends = [&](q931_type type, h225_body body) {
         const user_user element{
             .body = body, .version = 5, .has_media = true, .media = {.tunneling = true}};
         peer.write(
-            tpkt_framed(q931_writer(type, {.flag = true, .value = 1})
+            tpkt_framed(q931_writer(type, {.flag = true, .value = reference})
                             .add_user_user(user_user_encode(element, generic_layout::published))
                             .finish())
                 .str());
     };
-    app_call& caller = from.dial(
-        {.addr = ip_addr::v4(192, 0, 2, 66), .media = app_media(channels_command::proposal)});
-    peer_sends(q931_type::connect, h225_body::connect);
-    caller.send(sig_event_rel{});
-    EXPECT_EQ(caller.received_until_release(), "SIG_CONN");
-    peer_sends(q931_type::release_complete, h225_body::release_complete);
-    EXPECT_EQ(caller.received_until_release(), "SIG_REL");
+    for (const bool releases : {true, false}) {
+        ++reference;
+        app_call& caller = from.dial(
+            {.addr = ip_addr::v4(192, 0, 2, 66), .media = app_media(channels_command::proposal)});
+        peer_sends(q931_type::connect, h225_body::connect);
+        peer_sends(q931_type::progress, h225_body::progress); // only announces tones
+        caller.send(sig_event_rel{});
+        run_for(4 * ticks_per_second - 1);
+        EXPECT_EQ(caller.received_until_release(), "SIG_CONN");
+        releases ? peer_sends(q931_type::release_complete, h225_body::release_complete)
+                 : run_for(1);
+        EXPECT_EQ(caller.received_until_release(), releases ? "SIG_REL" : "LOG_ERROR SIG_REL");
+    }
 }
 
 TEST_F(h323_trunk, call_references_can_run_out) {

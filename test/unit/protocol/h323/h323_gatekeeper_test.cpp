@@ -133,6 +133,7 @@ TEST_F(h323_gatekeeper, a_retransmitted_request_is_confirmed_again_and_a_new_one
     phone.send(1, phone.rrq("anna"));
     phone.send(2, phone.rrq("bob"));
     EXPECT_EQ(wire(), "RRQ RCF RRQ RCF RRQ");
+    EXPECT_EQ(last_ras<ras::registration_confirm>().time_to_live, 120u); // the phone named none
     EXPECT_EQ(first.received(), "RAS_REGISTRATION RAS_UNREGISTRATION");
     phone.send(2, phone.rrq("bob"));
     phone.send(3, phone.grq("bob")); // the gatekeeper polls the phone to check if it has restarted

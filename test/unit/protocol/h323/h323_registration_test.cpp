@@ -208,6 +208,7 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
     while (block.size() < 1200)
         block += "clear text ";
     block.resize(1200);
+    memory_datagram first_answer;
     const auto register_again = [&] {
         loses = nullptr;
         gatekeeper.send(ras_event_registration_verify{.unregister = true});
@@ -218,13 +219,16 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
         const context_t reference = gatekeeper.last_reference;
         for (const bool up : {true, false}) {
             std::ignore = wire();
-            loses = [seen = 0](auto&, const memory_datagram& d) mutable {
+            loses = [&, seen = 0](auto&, const memory_datagram& d) mutable {
                 EXPECT_FALSE(str::contains(d.data.str(), "clear text"));
-                return ++seen == 4;
+                if (++seen == 2)
+                    first_answer = d;
+                return seen == 4;
             };
             (up ? phone : office)
                 .send(ras_event_tarvelonics_data{up ? 0 : reference, packet(block), 9});
             EXPECT_EQ(count_in_wire("DATA"), 4u);
+            net.deliver(first_answer); // a late copy doesn't confirm the second part
             run_for(ticks_per_second);
             EXPECT_EQ(count_in_wire("DATA"), 4u);
             const auto& came = (up ? office : phone).last<ras_event_tarvelonics_data>();
@@ -237,6 +241,16 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
         EXPECT_EQ(phone.last<ras_event_tarvelonics_data>().data.str(), first_block);
         register_again();
     }
+}
+
+TEST_F(h323_registration, a_disconnected_call_ends_after_30_seconds_without_an_answer) {
+    app_call& caller = a.add_line(anna()).dial({.media = app_media(channels_command::proposal)});
+    office.accept().send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    caller.send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    run_for(30 * ticks_per_second - 1);
+    EXPECT_FALSE(caller.received_until_release().ends_with("SIG_REL"));
+    run_for(1);
+    EXPECT_EQ(caller.received_until_release(), "SIG_REL");
 }
 
 TEST_F(h323_registration, a_silent_endpoint_is_polled_and_removed) {
@@ -268,10 +282,15 @@ TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
     run_for(30 * ticks_per_second);
     EXPECT_TRUE(phone.last<ras_event_registration_up>().standby);
 
-    lose_all(); // the first gatekeeper is then tried again immediately
+    ip_addr asked;
+    loses = [&](auto&, const memory_datagram& d) {
+        asked = d.to.addr;
+        return true;
+    };
     run_for(120 * 45 + 21 * ticks_per_second);
     EXPECT_EQ(phone.received(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
     EXPECT_FALSE(last_ras<ras::registration_request>().keep_alive);
+    EXPECT_EQ(asked, config.addr); // the first gatekeeper is tried again immediately
     EXPECT_TRUE(a.logged().ends_with(",Reason=Keep-Alive Failed\n"));
 }
 
@@ -464,6 +483,8 @@ TEST_F(h323_endpoint, dials_digit_by_digit) {
     EXPECT_EQ(wire(), "ARQ ARJ ARQ ARJ ARQ ACF SETUP");
     EXPECT_EQ(far.offer().cdpn.digits(), "123");
 
+    gatekeeper.send(8, ras::disengage_request{{{u"ep"}, 2, call_identifier{9}}}); // another call
+    EXPECT_EQ(wire(), "DRQ DCF");
     gatekeeper.send(9, ras::disengage_request{{{u"ep"}, 1, caller.its_call()->conf_id}});
     gatekeeper.answer(ras::disengage_confirm{});
     EXPECT_EQ(wire(), "DRQ DCF DRQ RELEASE DCF");
@@ -486,6 +507,22 @@ TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable
     EXPECT_EQ(is_sent_to(str::to_ip("2001:db8::1").address), "ARQ ACF DRQ"); // no IPv6 sockets
     // The RRQ checks if the phone is still registered.
     EXPECT_EQ(is_sent_to(b.addr), "ARQ ACF DRQ RRQ");
+}
+
+TEST_F(h323_endpoint, a_call_to_a_host_that_is_switched_off_ends_after_ten_seconds) {
+    app_line& phone = registered();
+    memory_host& host = add_unknown_host();
+    event_recorder<> silence; // never accepts the connection
+    socket* listener = host.create_socket(socket_type::stream, 0, silence, 0, "OFF", false);
+    silence.send(*listener, socket_event_bind{.port = 1720});
+    silence.send(*listener, socket_event_listen{});
+    phone.dial(voice_to("1"), with_channel::no);
+    gatekeeper.answer(ras::admission_confirm{.destination = {host.addr(), 1720}});
+    run_for(10 * ticks_per_second - 1);
+    EXPECT_EQ(wire(), "ARQ ACF");
+    run_for(1);
+    EXPECT_EQ(wire(), "DRQ RRQ"); // the RRQ checks if the phone is still registered
+    host.drop(listener);
 }
 
 TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
@@ -628,13 +665,44 @@ TEST_F(h323_endpoint, a_new_key_is_used_from_the_next_gatekeeper) {
 
 TEST_F(h323_endpoint, follows_four_redirections) {
     app_line& phone = a.add_line(anna());
+    const ras::registration_reject redirection{4, 40, {{gatekeeper.here, {u"other"}}}};
     for (int i = 0; i < 5; ++i)
-        gatekeeper.answer(ras::registration_reject{4, 40, {{gatekeeper.here, {u"other"}}}});
+        gatekeeper.answer(redirection);
     EXPECT_EQ(wire(), "RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_request>().gatekeeper_id.utf8(), "other");
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 256 + 40);
     run_for(2 * ticks_per_second); // a device that is starting retries soon
-    EXPECT_EQ(wire(), "RRQ");
+    gatekeeper.answer(redirection);
+    EXPECT_EQ(wire(), "RRQ RRJ RRQ");
+}
+
+// An unregistered phone always begins again with its first gatekeeper.
+TEST_F(h323_endpoint, turns_to_its_other_gatekeeper_when_refused_or_unregistered) {
+    ras_peer standby(add_unknown_host(), 1719, {});
+    signaling_config config = anna();
+    config.alt_gk = standby.here.ip;
+    ip_addr asked;
+    loses = [&](const ras_message& message, const memory_datagram& d) {
+        if (std::holds_alternative<ras::registration_request>(message.body))
+            asked = d.to.addr;
+        return false;
+    };
+    const ras::registration_confirm confirm{
+        .version = 4, .endpoint_id = {u"ep"}, .time_to_live = 60};
+    const ras::registration_reject reject{4, 0};
+
+    a.add_line(config);
+    gatekeeper.answer(reject);
+    run_for(2 * ticks_per_second);
+    ASSERT_EQ(asked, standby.here.ip);
+    standby.answer(confirm);
+    standby.send(9, ras::unregistration_request{});
+    run_for(5 * ticks_per_second);
+    ASSERT_EQ(asked, b.addr);
+    gatekeeper.answer(confirm);
+    run_for(60 * 45); // the gatekeeper has restarted, and no longer knows the phone
+    gatekeeper.answer(reject);
+    EXPECT_EQ(asked, standby.here.ip);
 }
 
 TEST_F(h323_endpoint, an_endpoint_that_only_discovers_keeps_asking) {
