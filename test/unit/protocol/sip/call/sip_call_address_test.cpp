@@ -194,7 +194,7 @@ TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     sip_rig rig;
     rig.add_started({}); // the interface has no proxy
     app_call& app = rig.dial(setup_between("200", "sip:bo@srv.example"));
-    app.send_media(app_media(channels_command::proposal));
+    app.send_media(app_media(channels_command::proposal, 4002));
     EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.srv.example");
     rig.dns.answer(dns_srv{.port = 5090, .target = "host.srv.example"});
     EXPECT_EQ(rig.dns.asked(), "A host.srv.example");
@@ -202,6 +202,8 @@ TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     rig.dns.answer(dns_a{ip_addr::v4(10, 0, 0, 8)});
     EXPECT_EQ(app.received(), "SIG_SETUP_ACK");
     EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.8:5090 INVITE sip:bo@srv.example");
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
 }
 
 TEST(sip_call_address, a_lookup_tries_all_names_before_the_call_fails) {

@@ -947,8 +947,14 @@ TEST(sip_replaces, the_invite_waits_for_the_identity_of_a_connected_call) {
     for (const auto& c : cases) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
+        rig.peer_offers("inactive");
+        rig.request("ACK");
+        EXPECT_EQ(rig.sent(), "200");
+        EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
         rig.invite_replacing("c1;to-tag=p;from-tag=" + rig.last("200").tag("To") + c.more);
-        EXPECT_EQ(app.received(), *c.more ? "" : "SIG_FACILITY(FTY_CT_IDENTIFY)");
+        EXPECT_EQ(app.received(), *c.more ? ""
+                                          : "SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
+                                            "SIG_FACILITY(FTY_CT_IDENTIFY)");
         c.then(rig, app);
         app.send_facility(fty_event_ct_identify_result{.id = 7});
         EXPECT_EQ(rig.sent(), c.sent);

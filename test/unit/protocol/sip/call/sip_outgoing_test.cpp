@@ -130,6 +130,11 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
         EXPECT_EQ(app.received_until_release(), each.events);
         EXPECT_EQ(rig.sent(), "");
     }
+    outgoing_rig rig;
+    app_call& app = rig.call_out();
+    rig.respond("INVITE", 180);
+    rig.respond("INVITE", 180, {"", sdp_of_peer()}); // an announcement begins
+    EXPECT_EQ(app.received_until_release(), "SIG_ALERT SIG_PROGRESS");
 }
 
 TEST(sip_outgoing, a_withheld_number_stays_withheld_in_a_forwarded_call) {
@@ -377,6 +382,14 @@ TEST(sip_outgoing, an_invite_without_response_is_cancelled) {
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 44);
 }
 
+TEST(sip_outgoing, a_phone_learns_that_the_call_was_answered_elsewhere) {
+    outgoing_rig rig;
+    app_call& app = rig.call_out();
+    rig.respond("INVITE", 180);
+    app.send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    EXPECT_TRUE(rig.last("CANCEL").header("Reason").starts_with("SIP;cause=200"));
+}
+
 TEST(sip_outgoing, a_call_at_the_fallback_address_survives_its_first_cancel) {
     sip_rig rig;
     rig.add_started({.addr = second_address, .alt_gk = first_address});
@@ -537,6 +550,9 @@ TEST(sip_outgoing, the_last_digit_completes_the_number) {
     app_call& app = rig.call_out("");
     app.send(sig_event_info{.cdpn = party_number::from_text("1"), .sending_complete = true});
     EXPECT_EQ(rig.last("INVITE").header("P-Sig-Options"), "Sending-Complete");
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    app.send(sig_event_rel{}); // the call no longer waits for digits, so it needs a BYE
+    EXPECT_EQ(rig.sent(), "INVITE ACK BYE");
 }
 
 // A 200 would connect a call that the peer has never answered.
@@ -606,9 +622,12 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
     const struct {
         const char* headers;
         uint32_t seconds;
-        std::string refresh; // empty: the peer refreshes
+        std::string refresh;        // empty: the peer refreshes
+        unsigned last_response = 0; // 0: the peer has vanished
     } cases[] = {
+        {"Session-Expires: 60;refresher=uac\r\nAllow: UPDATE\r\n", 30, "UPDATE", 500},
         {"Session-Expires: 60;refresher=uac\r\nAllow: UPDATE\r\n", 30, "UPDATE"},
+        {"Session-Expires: 60;refresher=uac\r\n", 30, "INVITE", 500},
         {"Session-Expires: 60;refresher=uac\r\n", 30, "INVITE"},
         {"Session-Expires: 60;refresher=uas\r\n", 62, ""},
     };
@@ -616,6 +635,14 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
         SCOPED_TRACE(each.headers);
         outgoing_rig rig;
         app_call& app = rig.connect_outgoing(each.headers);
+        if (each.refresh.empty()) {
+            for (const char* refresh_of_peer : {"UPDATE", "INVITE"}) {
+                rig.pass(60 * ticks_per_second);
+                rig.request(refresh_of_peer, {"", sdp_of_peer()});
+                EXPECT_EQ(rig.sent() + app.received_until_release(), "200");
+            }
+            rig.request("ACK");
+        }
         rig.pass(each.seconds * ticks_per_second - 1);
         EXPECT_EQ(rig.sent() + app.received_until_release(), "");
         rig.pass(1);
@@ -625,7 +652,10 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
             rig.respond(each.refresh, 200);
             rig.pass(each.seconds * ticks_per_second);
             EXPECT_EQ(app.received_until_release(), "");
-            rig.respond(each.refresh, 500);
+            if (each.last_response)
+                rig.respond(each.refresh, each.last_response);
+            else
+                rig.pass(32 * ticks_per_second);
         }
         EXPECT_EQ(app.received_until_release(), "SIG_DISC");
         app.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});

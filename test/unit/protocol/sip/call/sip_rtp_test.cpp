@@ -97,6 +97,15 @@ TEST_F(sip_rtp, a_call_carries_audio_and_digits) {
     app->close();
 }
 
+TEST_F(sip_rtp, a_digit_that_comes_by_info_and_in_rtp_counts_once) {
+    std::ignore = app->channel.received();
+    rig->request("INFO", typed("application/dtmf-relay", "Signal=7\r\n"));
+    far->bearer().rtp_dtmf('7');
+    rig->pass(8);
+    EXPECT_EQ(app->channel.received(), "PH-DTMF-START PH-DTMF");
+    app->close();
+}
+
 TEST_F(sip_rtp, a_call_may_be_deleted_while_its_channel_is_lent) {
     EXPECT_EQ(talk(), "xyzabc");
     app->close();

@@ -211,11 +211,14 @@ TEST(sip_transfer, a_refer_for_two_local_calls_makes_the_call_layer_join_them) {
     talking_rig rig;
     sip_peer first = std::exchange(rig.peer, {.call_id = "c2"});
     app_call& other = rig.connect_incoming();
-    rig.receive(first.request("INVITE", {.body = sdp_of_peer(2, "a=sendonly\r\n")}));
-    rig.receive(first.request("ACK"));
+    for (sip_peer* holding : {&first, &rig.peer}) {
+        rig.receive(holding->request("INVITE", {.body = sdp_of_peer(2, "a=sendonly\r\n")}));
+        rig.receive(holding->request("ACK"));
+    }
     rig.receive(first.request("REFER", {"Refer-To: <sip:200@a?Replaces=c2%3Bfrom-tag%3Dp>\r\n"}));
-    EXPECT_EQ(rig.sent(), "200 202");
-    EXPECT_EQ(other.received(), "SIG_FACILITY(FTY_CT_IDENTIFY)");
+    EXPECT_EQ(rig.sent(), "200 200 202");
+    EXPECT_EQ(other.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY) "
+                                "SIG_FACILITY(FTY_CT_IDENTIFY)");
 
     other.send_facility(fty_event_ct_identify_result{.id = 7});
     EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY) "
@@ -307,6 +310,15 @@ TEST(sip_transfer, a_notify_before_the_202_allows_the_same_time_for_ringing) {
     rig.respond("REFER", 202);
     rig.pass(60 * ticks_per_second);
     EXPECT_EQ(rig.app.received(), "");
+}
+
+TEST(sip_transfer, has_failed_if_the_peer_continues_the_call) {
+    talking_rig rig;
+    rig.app.send_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
+    rig.respond("REFER", 202);
+    rig.request("INVITE", {"", sdp_of_peer()});
+    EXPECT_EQ(rig.app.received(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
+    EXPECT_EQ(rig.app.last<fty_event_ct_initiate_result>().error, 1);
 }
 
 // ---- Facilities of the call layer

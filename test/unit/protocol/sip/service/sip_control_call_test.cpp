@@ -299,6 +299,10 @@ TEST_F(sip_gateway_service, a_publication_and_a_single_message_end_with_their_re
     EXPECT_EQ(last("MESSAGE").body(), "<b/>");
     respond("MESSAGE", 200);
     EXPECT_EQ(message.received(), "SIG_REL");
+
+    const app_call& lost = ask(fty_event_tarvelonics_message{.data = packet("hi")});
+    pass(32 * ticks_per_second);
+    EXPECT_EQ(lost.last<sig_event_rel>().cause.value(), cause_timer_expiry);
 }
 
 TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye) {
