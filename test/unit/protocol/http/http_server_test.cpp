@@ -216,6 +216,13 @@ TEST_F(http_server, admits_requests_as_the_options_allow) {
                               "Location: wss://box.example:8443/websocket.xml?x=1\r\n"));
 }
 
+TEST_F(http_server, shows_ordinary_users_only_their_pages) {
+    const httpfile own("own.htm", httpfile_type::static_file, httpfile_flag::level1, "Hello");
+    module->opens_sessions = false;
+    EXPECT_EQ(body_of(ask(request("GET /own.htm"))), "Hello");
+    EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 401);
+}
+
 // The digest doesn't protect the posted form, so a request from another address must log in again.
 TEST_F(http_server, accepts_a_digest_only_from_the_host_that_showed_it_first) {
     const std::string form = "POST /do.xml", login = digest("POST", "/do.xml");

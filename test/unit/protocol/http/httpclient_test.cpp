@@ -110,6 +110,14 @@ TEST_F(http_client, ends_each_request_once_whatever_the_server_sends) {
     }
 }
 
+TEST_F(http_client, sends_nothing_more_to_a_server_that_is_closing_the_connection) {
+    fetcher user;
+    user.get("a.example:81/");
+    serve("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 4\r\n\r\nlast");
+    user.get("a.example:81/next");
+    EXPECT_EQ(played.read(), "");
+}
+
 TEST_F(http_client, answers_challenges) {
     kernel.random = 0x0a4f113b;
     fetcher user;
@@ -250,6 +258,13 @@ TEST_F(http_client, sends_credentials_only_to_their_servers) {
     EXPECT_FALSE(ask_for({.https = true, .domain = "a.example"}).use_proxy);
     EXPECT_FALSE(ask_for({.domain = "host.wlan"}).use_proxy);
     EXPECT_FALSE(ask_for({.addr = ip_addr::v4(10, 1, 2, 3)}).use_proxy);
+
+    start_client();
+    fetcher user; // is redirected to a page that its password would open
+    user.ask(
+        httpclient_event_request{.url = "a.example:81/", .username = "anna", .password = "secret"});
+    serve("HTTP/1.1 302 Found\r\nLocation: http://b.example/static.txt\r\n\r\n");
+    EXPECT_TRUE(user.received().starts_with("401:"));
 }
 
 TEST_F(http_client, an_old_page_gives_no_account_the_password_of_another) {
@@ -345,6 +360,19 @@ TEST_F(http_client, fetches_by_tftp_from_our_server) {
     run_for(250);
     EXPECT_EQ(user.received(), "501:.");
     EXPECT_EQ(datagrams, 5u);
+}
+
+TEST_F(http_client, fetches_by_tftp_although_each_block_is_lost_once) {
+    const std::string content = numbered_bytes(5000);
+    const httpfile file("t.bin", httpfile_type::static_file, httpfile_flag::tftp, content);
+    size_t datagrams = 0;
+    net.fate = [&](memory_datagram&) {
+        return ++datagrams % 4 ? datagram_fate::arrives : datagram_fate::lost;
+    };
+    fetcher user;
+    const std::string beginning = user.get("tftp://192.0.2.1/t.bin");
+    run_for(600);
+    EXPECT_EQ(beginning + user.received(), "200:" + content + ".");
 }
 
 TEST_F(http_client, fetches_by_tftp_during_a_flood_of_requests) {

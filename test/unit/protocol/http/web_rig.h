@@ -117,6 +117,8 @@ struct site final : modular, soap_ws_appl, json_ws_appl {
         return str::view(user) == "anna" ? modular_account{"anna", "secret"} : modular_account{};
     }
     modular_session* login(modular_login& e) override {
+        if (!opens_sessions)
+            return nullptr;
         if (speaks_json)
             return &add_session(std::make_unique<json_ws_session>(*this, e.client));
         return &add_session(std::make_unique<soap_ws_session>(*this, e.client));
@@ -126,6 +128,7 @@ struct site final : modular, soap_ws_appl, json_ws_appl {
     }
 
     bool speaks_json = false;
+    bool opens_sessions = true; // false: it only has ordinary users
 };
 inline modular_of<site> site_kind("test_web_site");
 

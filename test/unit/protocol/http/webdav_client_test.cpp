@@ -59,6 +59,8 @@ struct webdav_drive : http_client {
         EXPECT_TRUE(read == content);
         drive->files["/d e/empty"];
         EXPECT_EQ(open(folder + "/empty", file_flag::read), success);
+        const file_event_rename onto_another_file{name, folder + "/empty"};
+        EXPECT_EQ(user.request<file_event_rename_result>(*dav, onto_another_file).result, error);
 
         serial& directory = *dav->create_directory(user, 0, "DIRECTORY", false);
         EXPECT_EQ(user.request<file_event_opendir_result>(directory, file_event_opendir{folder, 4})
