@@ -177,15 +177,17 @@ TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_ca
            " xmlns:r='urn:ietf:params:xml:ns:pidf:rpid'>"
            "<tuple><status><basic>open</basic></status><contact>tel:1</contact></tuple>"
            "<tuple><status><basic>closed</basic></status></tuple>"
-           "<dm:person><r:activities><r:lunch/></r:activities></dm:person></presence>");
+           "<dm:person><r:activities><r:lunch/><r:other>do not disturb</r:other></r:activities>"
+           "</dm:person></presence>");
     ASSERT_EQ(app.received(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY FTY_PRESENCE_NOTIFY)");
     std::string states;
     for (const event& e : fty_packets_to_events(app.last<sig_event_facility>().facilities)) {
         const auto& state = *e.as<fty_event_presence_notify>();
-        states += lib_string("%s %s %s;", state.contact.c_str(), presence_status_name(state.status),
-                             presence_activity_name(state.activity));
+        states +=
+            lib_string("%s %s %s%s;", state.contact.c_str(), presence_status_name(state.status),
+                       presence_activity_name(state.activity), state.dnd ? " dnd" : "");
     }
-    EXPECT_EQ(states, "tel:1 open lunch;im: closed ;");
+    EXPECT_EQ(states, "tel:1 open lunch dnd;im: closed ;");
 
     notify("presence", "terminated");
     EXPECT_EQ(sent(), "200 200");
@@ -212,6 +214,7 @@ TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
     } cases[] = {{"", "trying", 32, 2},
                  {"", "early", 1, 4},
                  {"direction='recipient'", "early", 1, 132},
+                 {"h450-call-type='0' h450-call-state='0'", "confirmed", 0, 0}, // parked
                  {"", "confirmed", 32, 5}};
     app_call& app = subscribed(fty_event_dialog_info_subscribe{});
     const auto tell = [&](const std::string& attributes, const std::string& state) {
@@ -240,6 +243,10 @@ TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
     EXPECT_TRUE(app.last<fty_event_cp_group_indication_off>().full);
     tell("", "terminated</state></dialog><dialog><state>early"); // another call goes on
     EXPECT_FALSE(app.last<fty_event_cp_group_indication_off>().full);
+
+    std::ignore = app.received();
+    notify("dialog", "active", "application/dialog-info+xml", "<dialog-info state='full'/>");
+    EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)");
 }
 
 TEST_F(sip_gateway_service, a_dialog_keeps_its_id_when_a_lost_subscription_is_renewed) {

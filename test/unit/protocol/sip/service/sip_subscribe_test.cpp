@@ -141,7 +141,7 @@ TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
     subscribe("presence", "Expires: 60\r\n");
     EXPECT_EQ(last("200").header("Expires"), "600");
     pass(602 * ticks_per_second - 1);
-    EXPECT_EQ(app.received(), "");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 1));
     pass(1);
     app.close();
     EXPECT_EQ(app.received(), "SIG_REL");
@@ -436,6 +436,11 @@ TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
     EXPECT_EQ(app.received(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
     EXPECT_EQ(sent(), "NOTIFY");
     EXPECT_TRUE(str::contains(last("NOTIFY").body(), "Voice-Message: 4/4 "));
+    dial({.cdpn = party_number::from_text("100"),
+          .facilities = {{event_to_packet(fty_event_mwi_deactivate{})}},
+          .reference = 7});
+    EXPECT_EQ(sent(), "NOTIFY");
+    EXPECT_TRUE(str::contains(last("NOTIFY").body(), "Messages-Waiting: no"));
 
     gatekeeper.send(ras_event_registration_verify{.unregister = true});
     EXPECT_EQ(sent(), "NOTIFY");
