@@ -390,8 +390,8 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
         {"", sig_event_progress{.media = media, .in_band_info = true}, sig_event_call_proc{},
          "183* "},
         {"", sig_event_call_proc{.in_band_info = true}, sig_event_channels{.media = media},
-         "183* "},
-        {"", sig_event_channels{.media = media}, sig_event_disc{.in_band_info = true}, "183* "},
+         "100 183* "},
+        {"", sig_event_channels{.media = media}, sig_event_disc{.in_band_info = true}, "100 183* "},
         {"", sig_event_alert{.facilities = with(fty_event_call_waiting{})},
          sig_event_facility{.facilities = with(fty_event_diverting_leg1{
                                 .nominated = {party_number::from_text("7")}})},
@@ -406,6 +406,7 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
         rig.offer(c.headers);
         app_call& app = rig.accept();
         app.send(c.first.clone());
+        rig.pass(3 * ticks_per_second); // early media may come late
         app.send(c.second.clone());
         std::ignore = rig.sent();
         std::string sent;

@@ -23,6 +23,18 @@ TEST(sip_srtp, an_encrypted_call_can_be_held_by_a_plain_offer) {
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
+// H.323 phones send their key once. If a later answer lacks it, the peer can't decrypt the audio.
+TEST(sip_srtp, a_party_that_sends_its_key_only_once_stays_encrypted) {
+    const std::string secure = "m=audio 6000 RTP/SAVP 8;" + crypto_line;
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming(offering(secure), protected_media_of("G711A"));
+    const std::string before = lines_of(rig.last("200").body(), {"m=", "a=crypto"});
+    rig.request("INVITE", offering("m=audio 6100 RTP/SAVP 8;" + crypto_line, 2));
+    app.send_media(media_of("G711A", select));
+    EXPECT_EQ(rig.sent(), "200");
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}), before);
+}
+
 TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
     const std::string plain = "m=audio 6000 RTP/AVP 8;", secure = "m=audio 6002 RTP/SAVP 8;",
                       unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a');
