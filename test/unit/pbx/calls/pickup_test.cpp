@@ -306,10 +306,11 @@ static void set_clock(int hour, int minute, int second, int year = 2020) {
 
 TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     office rig;
+    const pbx_phone second_phone = rig.register_phone("bob");
     set_clock(6, 59, 55);
     rig.put_user("bob", "20",
                  {"<wakeup h='7' num='30'/>", "<wakeup h='7' m='5' bool='workday' mult='true'/>",
-                  "<cd type='cfu'><ep e164='10'/></cd>"});
+                  "<wakeup h='7' m='10' mult='true'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
     rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
     set_clock(7, 0, 5);
@@ -318,14 +319,19 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     ASSERT_TRUE(bob);
     EXPECT_FALSE(rig.carol.call());
     bob->answer();
+    EXPECT_EQ(second_phone.call()->cause(), cause_answered_elsewhere); // not a missed call
     const fake_call_ptr carol = rig.carol.call();
     carol->answer();
     EXPECT_TRUE(bob->reconnected_with(*carol));
 
-    EXPECT_EQ(rig.user("bob").record().wakeups.size(), 1u);
+    EXPECT_EQ(rig.user("bob").record().wakeups.size(), 2u);
     set_clock(7, 5, 0);
     rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
+    set_clock(7, 10, 0);
+    rig.wait(10);
+    EXPECT_TRUE(rig.bob.call());
+    EXPECT_EQ(rig.user("bob").record().wakeups.size(), 2u); // also calls tomorrow
 }
 
 TEST(pbx_wakeup, only_calls_due_now_are_placed_when_a_device_learns_its_date) {
