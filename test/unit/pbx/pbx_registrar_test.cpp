@@ -109,6 +109,13 @@ TEST(pbx_registrar, decides_who_may_register) {
         EXPECT_EQ(rig.admit(alias, false), without_password) << alias;
         EXPECT_EQ(rig.admit(alias, true), with_password) << alias;
     }
+    // A certificate proves only the first name.
+    for (const auto& [certified, owner] : {std::pair("anna", "anna/anna"), {"bare", "-"}}) {
+        ras_event_registration request{.addr = phone_addr,
+                                       .authenticated = ras_proof::by_certificate};
+        alias_list_put_h323(request.alias, certified);
+        EXPECT_EQ(rig.owner_of(rig.stack().admit("desk", std::move(request))), owner);
+    }
     EXPECT_EQ(rig.admit("desk", false, str::to_ip("::1").address), "anna/desk");
     const auto& confirm = rig.gatekeeper().last<ras_event_registration_confirm>();
     EXPECT_EQ(confirm.sig, &rig.phones());

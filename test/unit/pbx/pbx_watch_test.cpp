@@ -132,11 +132,17 @@ TEST(pbx_watching, needs_rights) {
                   rights)
             << watcher << " watches " << target;
 
-    // Nina joins a group at her own PBX while she watches.
-    const fake_call_ptr nina = ask_for(rig.register_phone("north"), "20",
-                                       facility_list(fty_event_presence_subscribe{}), "nina");
+    // Nina joins a group at her own PBX while she watches, and Bob's template excludes Eva.
+    const pbx_phone north = rig.register_phone("north");
+    const auto watch_as = [&](const char* name) {
+        return ask_for(north, "20", facility_list(fty_event_presence_subscribe{}), name);
+    };
+    const fake_call_ptr nina = watch_as("nina"), eva = watch_as("eva");
     nina->send_facility(fty_event_monitor_group{"board"});
     EXPECT_EQ(rights_in(nina), 10);
+    EXPECT_EQ(rights_in(eva), 40);
+    rig.put_user("staff", "", {"<pseudo type='config'/>"});
+    EXPECT_EQ(rights_in(eva), 0);
 }
 
 TEST(pbx_watching, reports_presence_and_the_rights_to_show_it) {
