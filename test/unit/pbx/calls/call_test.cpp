@@ -314,8 +314,9 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
 // Many outside lines don't tell who has answered.
 TEST(pbx_call, a_number_dialled_digit_by_digit_stays_with_its_party) {
     office rig;
-    const pbx_phone line = rig.add_gateway();
+    const pbx_phone line = rig.add_gateway(), second_line = rig.register_phone("line");
     const fake_call_ptr out = dial_slowly(rig.anna, "", "040777");
+    EXPECT_FALSE(second_line.call()); // the called party gets only one call
     line.call()->answer();
     EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "040777");
     out->transfer_to("30");
@@ -361,6 +362,14 @@ TEST(pbx_call, disconnect_is_passed_on_only_with_audio) {
     told.called->send(sig_event_disc{.in_band_info = true});
     EXPECT_EQ(told.caller->received(), "SIG_DISC");
     EXPECT_FALSE(told.called->is_over());
+
+    // The caller doesn't hear one phone's busy tone while another phone rings.
+    const pbx_phone second_phone = rig.register_phone("bob");
+    const conversation busy = rig.ring(rig.anna, "20", rig.bob);
+    busy.called->send(sig_event_disc{.in_band_info = true});
+    EXPECT_TRUE(busy.called->is_over());
+    second_phone.call()->answer();
+    EXPECT_EQ(busy.caller->received(), "SIG_CONN");
 }
 
 TEST(pbx_call, an_answer_that_crosses_the_release_connects_nothing) {
