@@ -86,6 +86,18 @@ TEST(user_records, pass_through_the_directory_unchanged_and_can_be_renamed_and_c
     EXPECT_TRUE(store(emptied) == emptied);
 }
 
+// An administrator saves the user while somebody else adds an e-mail address.
+TEST(user_records, are_merged_with_a_change_made_at_the_same_time) {
+    const user_record before, written = user_record::read({"", full_user});
+    user_record now, merged = written;
+    now.emails = {"own"};
+    merged.emails.insert(merged.emails.begin(), "own");
+    const ldap_entry stored{"", attributes_of(now.write(nullptr))};
+    ldap_mods mods;
+    EXPECT_EQ(merge_of(&before, written).renew(&stored, mods), ldap_result::success);
+    EXPECT_TRUE(user_record::read({"", attributes_of(mods)}) == merged);
+}
+
 TEST(user_records, hold_a_thousand_contacts) {
     user_record user{.profiles = {{1, "all"}}};
     for (uint16_t id = 1; id <= 1000; ++id)
