@@ -15,11 +15,14 @@ struct conference_office : office {
         put_user("conf", "5",
                  {"<device hw='mcu'/>",
                   "<pseudo type='conference' trace='true' room-number-length='2' "
-                  "announcement-url='http://a.example/$type'>"
-                  "<operator enabled='true' number='99' ad-hoc-media='a'/>"
+                  "with-reservations='true' announcement-url='http://a.example/$type'>"
+                  "<operator enabled='true' number='99' pin='8150' ad-hoc-media='a'/>"
                   "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70,71'/>"
                   "<static-room room-number='12' media='a' number-of-channels='2' pin='4711'/>"
-                  "<static-room room-number='13' media='av'/></pseudo>"});
+                  "<static-room room-number='13' media='av'/>"
+                  "<static-room room-number='15' media='a' number-of-channels='2' pin='4711'/>"
+                  "<reservation room-number='21' start-date='1.1.2040' end-date='2.1.2040'/>"
+                  "</pseudo>"});
     }
 
     void set_announcer(const char* number) {
@@ -102,6 +105,13 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
 
     anna.call->hang_up();
     EXPECT_TRUE(first->is_over());
+    for (const auto& [room, number] : {std::pair("515", "71"), {"512", "7001"}}) {
+        const auto carol = rig.call(rig.carol, room);
+        carol.report("EOF"), carol.type("4711");
+        rig.send_new_offer(carol, "carol");
+        EXPECT_EQ(mcu.call()->setup().cdpn.digits(), number) << room;
+        carol.call->hang_up();
+    }
     second->hang_up(34);
     EXPECT_EQ(bob.call->cause(), 34);
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
@@ -190,16 +200,20 @@ TEST(pbx_conference, the_second_caller_is_heard_while_the_first_still_calls_for_
 }
 
 TEST(pbx_conference, the_second_caller_is_not_answered_without_audio) {
-    video_conference rig;
-    ASSERT_TRUE(rig.annas_audio && rig.annas_video);
-    rig.annas_video->answer();
+    for (const bool first_stays : {true, false}) {
+        video_conference rig;
+        ASSERT_TRUE(rig.annas_audio && rig.annas_video);
+        rig.annas_video->answer();
 
-    rig.send_new_offer(rig.bob_in, "bob");
-    rig.video.call()->answer();
-    EXPECT_EQ(rig.last_of_bob(), channels_command::request);
-    rig.annas_audio->answer();
-    rig.mcu.call()->answer();
-    EXPECT_EQ(rig.last_of_bob(), channels_command::select);
+        rig.send_new_offer(rig.bob_in, "bob");
+        rig.video.call()->answer();
+        EXPECT_EQ(rig.last_of_bob(), channels_command::request);
+        first_stays ? rig.annas_audio->answer() : rig.anna_in.call->hang_up();
+        const fake_call_ptr bobs_audio = rig.mcu.call();
+        ASSERT_TRUE(bobs_audio) << first_stays;
+        bobs_audio->answer();
+        EXPECT_EQ(rig.last_of_bob(), channels_command::select);
+    }
 }
 
 // After a transfer at another PBX, another phone has taken the caller's place.
@@ -418,20 +432,31 @@ TEST(pbx_conference, refuses_calls_with_a_cause) {
 TEST(pbx_conference, ends_a_call_with_a_wrong_or_missing_pin) {
     conference_office rig;
     rig.register_phone("mcu");
-    const auto anna = rig.call(rig.anna, "512"), bob = rig.call(rig.bob, "5");
-    ASSERT_TRUE(anna.voice && bob.voice);
-    anna.type("4712");
-    EXPECT_EQ(anna.prompt(), "pin_wrong");
-    anna.report("EOF");
-    EXPECT_EQ(anna.call->cause(), 21);
+    for (const auto& [number, refusal] :
+         {std::pair("512", "pin_wrong"), {"599", "operator_pin_wrong"}}) {
+        const auto anna = rig.call(rig.anna, number);
+        ASSERT_TRUE(anna.voice);
+        anna.type("4712");
+        EXPECT_EQ(anna.prompt(), refusal);
+        anna.report("EOF");
+        EXPECT_EQ(anna.call->cause(), 21);
+    }
 
+    const auto anna = rig.call(rig.anna, "5"), bob = rig.call(rig.bob, "5"),
+               carol = rig.call(rig.carol, "599");
+    anna.report("EOF");
+    EXPECT_EQ(anna.prompt(), "input_room_number");
+    anna.report("EOF");
     bob.type("12");
-    bob.report("EOF");
+    bob.report("EOF"), carol.report("EOF");
     for (int i = 0; i < 3; i++) {
         EXPECT_EQ(bob.prompt(), "input_pin");
-        bob.report("EOF");
+        EXPECT_EQ(carol.prompt(), "operator_input_pin");
+        bob.report("EOF"), carol.report("EOF");
         rig.wait(9);
     }
+    EXPECT_EQ(anna.call->cause(), 16);
+    EXPECT_EQ(carol.call->cause(), 16);
     EXPECT_EQ(bob.prompt(), "no_input");
     bob.report("EOF");
     EXPECT_EQ(bob.call->cause(), 16);
@@ -442,13 +467,19 @@ TEST(pbx_conference, without_room_numbers_all_callers_meet_in_one_room_with_a_pi
     rig.put_user("conf", "5",
                  {"<device hw='mcu'/>",
                   "<pseudo type='conference' pin='4711' announcement-url='http://a.example/$type'>"
+                  "<mcu-device hw='off' media='a' number-of-channels='4' numbers='60'/>"
                   "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/></pseudo>"});
-    rig.register_phone("mcu");
-    for (const pbx_phone& phone : {rig.anna, rig.bob}) {
+    const pbx_phone mcu = rig.register_phone("mcu");
+    for (const auto& [phone, name] : {std::pair(rig.anna, "anna"), {rig.bob, "bob"}}) {
         const auto guest = rig.call(phone, "5");
         ASSERT_TRUE(guest.voice) << guest.call->cause();
         guest.report("EOF");
         EXPECT_EQ(guest.prompt(), "input_pin");
+        guest.type("4711");
+        rig.send_new_offer(guest, name);
+        const fake_call_ptr at_mcu = mcu.call();
+        ASSERT_TRUE(at_mcu);
+        at_mcu->answer();
     }
     EXPECT_TRUE(mem_client_count_is("pbx_conference_room", 1));
 }
@@ -503,23 +534,29 @@ TEST(pbx_conference, an_operator_creates_a_room_that_ends_with_the_object) {
     const auto anna = rig.call(rig.anna, "599");
     ASSERT_TRUE(anna.voice);
     anna.report("EOF");
-    for (const auto& [keys, prompt] : {std::pair{"12", "room_number_used"},
+    for (const auto& [keys, prompt] : {std::pair{"8150", "input_room_number"},
+                                       {"12", "room_number_used"},
+                                       {"21", "input_room_number"}, // reserved
                                        {"20", "input_room_number_of_channels"},
                                        {"3#", "input_room_pin"},
                                        {"1234", "input_room_pin_repeat"},
+                                       {"1235", "room_pin_repeat_wrong"},
+                                       {"", "input_room_pin"},
+                                       {"1234", "input_room_pin_repeat"},
                                        {"1234", "room_created"},
                                        {"1", "room_transfer"}}) {
-        anna.type(keys);
+        *keys ? anna.type(keys) : anna.report("EOF");
         EXPECT_EQ(anna.prompt(), std::string("operator_") + prompt);
     }
     anna.report("EOF");
     rig.send_new_offer(anna, "anna");
     EXPECT_TRUE(mcu.call());
-    EXPECT_EQ(rig.bob.dial("512")->cause(), 44); // the MCU has only one channel left
+    EXPECT_EQ(rig.call(rig.bob, "512").call->cause(), 44); // the MCU has only one channel left
     const auto carol = rig.call(rig.carol, "520");
-    EXPECT_FALSE(carol.call->is_over());
+    carol.report("EOF");
+    EXPECT_EQ(carol.prompt(), "input_pin");
 
-    EXPECT_TRUE(mem_client_count_is("pbx_conference_static_room", 2));
+    EXPECT_TRUE(mem_client_count_is("pbx_conference_static_room", 3));
     rig.delete_entry("conf");
     EXPECT_TRUE(mem_client_count_is("pbx_conference_static_room", 0));
     EXPECT_EQ(anna.call->cause(), 16);
@@ -544,7 +581,10 @@ TEST(pbx_conference, relays_a_chat) {
     anna->send_facility(fty_event_im_message{.sender = "10", .message = "by SIP"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "by SIP");
     EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 1));
-    anna->hang_up(), bob->hang_up();
+    anna->hang_up();
+    EXPECT_EQ(bob->last<fty_event_im_message>().participants.view(),
+              "<participants type=\"conference\"/>");
+    bob->hang_up();
     EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 0));
 }
 
