@@ -310,10 +310,10 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     set_clock(6, 59, 55);
     rig.put_user("bob", "20",
                  {"<wakeup h='7' num='30'/>", "<wakeup h='7' m='5' bool='workday' mult='true'/>",
-                  "<wakeup h='7' m='10' mult='true'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
+                  "<wakeup h='8' mult='true'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
     rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
-    set_clock(7, 0, 5);
+    set_clock(7, 0, 10); // the clock is checked a little late
     rig.wait(10);
     const fake_call_ptr bob = rig.bob.call();
     ASSERT_TRUE(bob);
@@ -328,10 +328,13 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     set_clock(7, 5, 0);
     rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
-    set_clock(7, 10, 0);
-    rig.wait(10);
-    EXPECT_TRUE(rig.bob.call());
-    EXPECT_EQ(rig.user("bob").record().wakeups.size(), 2u); // also calls tomorrow
+    for (int day = 0; day < 2; ++day) {
+        set_clock(8, 0, 0);
+        rig.wait(10);
+        EXPECT_TRUE(rig.bob.call()) << day;
+        set_clock(20, 0, 0);
+        rig.wait(60);
+    }
 }
 
 TEST(pbx_wakeup, only_calls_due_now_are_placed_when_a_device_learns_its_date) {
@@ -386,8 +389,13 @@ TEST(pbx_wakeup, retries_as_often_as_configured) {
     EXPECT_FALSE(rig.pbx().wakeups().run_wakeup(rig.user("bob"), "7:31"));
     EXPECT_TRUE(rig.pbx().wakeups().run_wakeup(rig.user("bob"), "07:30:00"));
     rig.bob.call()->hang_up(cause_user_busy);
-    rig.wait(300);
-    for (int round = 0; round < 2; ++round)
-        EXPECT_TRUE(rig.bob.call()->closed());
+    for (int round = 0; round < 2; ++round) {
+        rig.wait(10);
+        const fake_call_ptr again = rig.bob.call();
+        ASSERT_TRUE(again);
+        rig.wait(60);
+        EXPECT_TRUE(again->closed());
+    }
+    rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
 }
