@@ -117,6 +117,8 @@ TEST(pbx_number_plan, escape_digits_are_only_for_users_of_their_node) {
     EXPECT_EQ(rig.reached("nina", "00123"), "trunk+123");
     EXPECT_EQ(rig.reached("anna", "00123"), "trunk+0123");
     EXPECT_EQ(rig.reached("anna", "700123"), "unknown");
+    rig.delete_entry("north");
+    EXPECT_EQ(rig.reached("nina", "00123"), "trunk+0123");
 }
 
 TEST(pbx_number_plan, survives_nodes_that_contain_each_other) {

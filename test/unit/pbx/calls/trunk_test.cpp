@@ -474,13 +474,15 @@ TEST(pbx_trunk, a_withheld_number_stays_withheld_if_no_other_party_is_named) {
     }
 }
 
-TEST(pbx_trunk, the_number_presented_outside_is_not_used_inside) {
-    trunk_office rig("out-cgpn='77'");
+TEST(pbx_trunk, the_caller_presented_outside_is_not_used_inside) {
+    trunk_office rig("out-cgpn='77' no-name='1'");
     rig.put_user("bob", "20", {"<fork e164='0171'/>"});
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
     EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "77");
     talk.called->transfer_to("30");
-    EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "10");
+    const fake_call_ptr carol = rig.carol.call();
+    EXPECT_EQ(carol->setup().cgpn.digits(), "10");
+    EXPECT_EQ(carol->last<fty_event_name_identification>().name.view(), "anna");
 }
 
 // The trunk withholds all numbers from outside parties, but not from colleagues.
@@ -566,6 +568,12 @@ TEST(pbx_trunk, an_early_connect_is_sent_only_once) {
     EXPECT_FALSE(out->is_over());
     run_for(1);
     EXPECT_TRUE(in->closed() && out->closed());
+
+    const fake_call_ptr listener = rig.anna.dial("0123"); // "This number has changed to ..."
+    rig.line.call()->send(
+        sig_event_disc{.cause = cause_ie::of(cause_unallocated_number), .in_band_info = true});
+    run_for(100);
+    EXPECT_FALSE(listener->is_over());
 }
 
 TEST(pbx_trunk, a_call_gets_the_requested_line_or_the_lowest_free_one) {

@@ -171,6 +171,23 @@ TEST_F(pbx_bool_object, ignores_keys_of_a_caller_who_is_parked_or_transferred) {
     }
 }
 
+TEST_F(pbx_bool_object, has_its_value_under_its_new_name) {
+    put_night("bool-man='1'");
+    user_record renamed = user("night").record();
+    renamed.cn = "closed";
+    user("night").update(std::move(renamed));
+    EXPECT_TRUE(bool_value(pbx().booleans(), "closed"));
+    delete_entry("closed");
+}
+
+// An announcement may be a mailbox, which needs to know whose call it gets.
+TEST_F(pbx_bool_object, tells_its_announcement_who_has_diverted_the_call) {
+    put_night("", "<ext-announce e164='30'/>");
+    put_user("bob", "20", {"<cd type='cfu'><ep e164='7'/></cd>"});
+    anna.dial("20");
+    EXPECT_EQ(carol.call()->last<fty_event_diverting_leg2>().diverting.number.digits(), "20");
+}
+
 // Outside parties hear that the office is closed, and press 0 for the operator.
 TEST_F(pbx_bool_object, ignores_keys_of_a_caller_who_has_called_somebody_else) {
     put_night("bool-man='1'");
