@@ -341,12 +341,15 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
 
     app.send_facility(fty_event_im_message{.typing = true});
     EXPECT_TRUE(str::contains(last("MESSAGE").body(), "<state>active</state>"));
+    respond("MESSAGE", 200);
+    app.send_facility(fty_event_im_message{});
+    EXPECT_TRUE(str::contains(last("MESSAGE").body(), "<state>idle</state>"));
     respond("MESSAGE", 415);
     app.send_facility(fty_event_im_message{});
     EXPECT_EQ(last("INFO").body(), "<?xml version='1.0'?>\r\n<KeyboardActivity>\r\n"
                                    "<status status='idle'/>\r\n</KeyboardActivity>\r\n");
     app.send(sig_event_rel{});
-    EXPECT_EQ(sent(), "MESSAGE INFO BYE");
+    EXPECT_EQ(sent(), "MESSAGE MESSAGE INFO BYE");
 }
 
 TEST_F(sip_gateway_service, a_session_offered_by_a_peer_rings_and_is_answered) {
@@ -387,6 +390,15 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     respond("SUBSCRIBE", 200);
     notify("message-summary", "terminated;reason=noresource");
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
+TEST_F(sip_registered_service, a_mailbox_is_subscribed_again_from_a_new_address) {
+    subscribed(mailbox()).send(sig_event_rel{});
+    net.own_addr = ip_addr::v4(10, 0, 0, 2);
+    pass(88 * ticks_per_second); // until the next REGISTER
+    ask(mailbox());
+    EXPECT_TRUE(last("SUBSCRIBE").header("Contact").starts_with("<sip:200@10.0.0.2:"));
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 1));
 }
 
 TEST_F(sip_registered_service, a_mailbox_subscription_is_renewed_after_server_errors) {

@@ -39,7 +39,7 @@ TEST(sip_instant_message, a_text_is_offered_as_a_control_call) {
     }
 }
 
-TEST(sip_instant_message, is_answered_after_the_call_layer_has_accepted_it) {
+TEST(sip_instant_message, is_answered_after_the_call_layer_has_accepted_or_refused_it) {
     sip_gateway_rig rig;
     rig.peer.own = "\"Anna\" " + rig.peer.own;
     rig.request("MESSAGE", typed("text/plain", "hi", "Privacy: id\r\n"));
@@ -48,6 +48,10 @@ TEST(sip_instant_message, is_answered_after_the_call_layer_has_accepted_it) {
     app_call& app = rig.accept();
     app.send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
     EXPECT_EQ(rig.sent(), "100 200");
+
+    rig.request("MESSAGE", typed("text/plain", "hi"));
+    rig.accept().send(sig_event_disc{.cause = cause_ie::of(cause_user_busy)});
+    EXPECT_EQ(rig.sent(), "100 486");
 }
 
 TEST(sip_instant_message, without_a_text_is_answered_immediately) {
