@@ -61,8 +61,9 @@ bool sip_interface_requests::answer_challenge(sip_tac& tac, const SIPMessage& re
     if (!sip_is_challenge(response.response_code()) ||
         !sip_can_authorize(tac, sig_app_.config.account, sig_app_.registrations.aor()))
         return false;
-    calc_auth_data(sig_app_.provider, response, uri, sig_app_.config.account, auth_);
-    return tac.restart(auth_, tac.method() == sip_method::refer ? cseq_++ : next_cseq());
+    sip_auth_data auth;
+    calc_auth_data(sig_app_.provider, response, uri, sig_app_.config.account, auth);
+    return tac.restart(auth, tac.method() == sip_method::refer ? cseq_++ : next_cseq());
 }
 
 // ---- OPTIONS

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
-#include "common/protocol/sip/transaction/sip_auth_data.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 
@@ -27,7 +26,6 @@ public:
     // Repeats a challenged request with credentials, but only once. Returns false if the request
     // isn't repeated.
     bool answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri);
-    void forget_credentials() { auth_ = {}; }
 
 private:
     // These functions handle the results of requests that were sent for calls.
@@ -37,7 +35,6 @@ private:
 
     sip_signaling& sig_app_;
     uint32_t cseq_;
-    sip_auth_data auth_;
 };
 
 } // namespace tarv_os

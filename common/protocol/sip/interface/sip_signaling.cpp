@@ -92,7 +92,6 @@ void sip_signaling::on_registration_down(ras_event_registration_down& down, seri
 
 void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
     config_.account.password = sip_password::from_protected(e.key.view());
-    requests.forget_credentials();
     for (sip_reg* reg : registrations.all())
         reg->login.set_password(config.account.password);
 }
