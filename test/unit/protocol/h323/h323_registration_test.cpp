@@ -516,12 +516,18 @@ TEST_F(h323_endpoint, a_call_to_a_host_that_is_switched_off_ends_after_ten_secon
     socket* listener = host.create_socket(socket_type::stream, 0, silence, 0, "OFF", false);
     silence.send(*listener, socket_event_bind{.port = 1720});
     silence.send(*listener, socket_event_listen{});
+    const ras::admission_confirm admitted{.destination = {host.addr(), 1720}};
     phone.dial(voice_to("1"), with_channel::no);
-    gatekeeper.answer(ras::admission_confirm{.destination = {host.addr(), 1720}});
+    gatekeeper.answer(admitted);
     run_for(10 * ticks_per_second - 1);
     EXPECT_EQ(wire(), "ARQ ACF");
     run_for(1);
     EXPECT_EQ(wire(), "DRQ RRQ"); // the RRQ checks if the phone is still registered
+
+    app_call& hangs_up = phone.dial(voice_to("1"), with_channel::no);
+    gatekeeper.answer(admitted);
+    hangs_up.send(sig_event_rel{});
+    EXPECT_EQ(wire(), "ARQ ACF DRQ"); // a caller who hangs up needn't wait
     host.drop(listener);
 }
 
@@ -553,6 +559,11 @@ TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {
     gatekeeper.answer(ras::admission_reject{2});
     EXPECT_EQ(wire(), "SETUP ARQ ARJ RELEASE");
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
+
+    app_call& hangs_up = far.dial(voice_to("12"), with_channel::no);
+    phone.accept(with_channel::no).send(sig_event_alert{});
+    hangs_up.send(sig_event_rel{});
+    EXPECT_EQ(wire(), "SETUP ARQ RELEASE DRQ"); // the phone stops ringing
 }
 
 // The gatekeeper checks the endpoint identifier, and accepts only positive random numbers.
@@ -562,7 +573,8 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     const auto answer = [&](const ras_body& body) {
         gatekeeper.send(gatekeeper.take().number, body, {.key = octets(anna_key)});
     };
-    answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here, .wants_password = true});
+    const ras::gatekeeper_confirm found{.ras_address = gatekeeper.here, .wants_password = true};
+    answer(found);
     EXPECT_EQ(ras_seen.back().tokens.sender.utf8(), "anna");
     answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
 
@@ -576,6 +588,11 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     EXPECT_EQ(caller.received(), "");
     answer(ras::disengage_reject{}); // a reject ends the call like a confirm
     EXPECT_EQ(caller.received(), "SIG_REL");
+
+    gatekeeper.send(9, ras::unregistration_request{}, {.key = octets(anna_key)});
+    run_for(5 * ticks_per_second);
+    answer(found);
+    EXPECT_EQ(ras_seen.back().tokens.sender.utf8(), "anna"); // until it gets the next identifier
 }
 
 TEST_F(h323_endpoint, signs_nothing_for_an_unknown_sender) {
