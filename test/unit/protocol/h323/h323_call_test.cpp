@@ -583,6 +583,9 @@ TEST_F(h323_trunk, call_references_can_run_out) {
         user.send(held.emplace_back(from.sig().create_call(user, 0, 0, "CALL", false)), setup);
     EXPECT_EQ(dial(setup).last<sig_event_rel>().cause.value(), cause_channel_unavailable);
     EXPECT_EQ(user.received(), "");
+    user.send(*held.front(), sig_event_rel{});
+    serial_queue_run();
+    EXPECT_EQ(dial(setup).received(), ""); // the reference of an ended call is free again
 
     sink.reset();
     for (serial* each : held)

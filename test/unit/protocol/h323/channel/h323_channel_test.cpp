@@ -53,6 +53,10 @@ TEST(h323_channel, connects_media_in_every_mode_and_sends_digits) {
         serial_queue_run();
         EXPECT_EQ(a.rtp()->digits, how.settings.fast_start ? "7" : "");
         EXPECT_EQ(b.heard.received(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
+
+        b.tell(channel_event_pause{});
+        serial_queue_run();
+        EXPECT_EQ(a.sends_to().port, 0); // a held phone sends nothing
     }
 }
 
