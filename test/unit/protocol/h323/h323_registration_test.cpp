@@ -291,6 +291,7 @@ TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
     EXPECT_EQ(phone.received(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
     EXPECT_FALSE(last_ras<ras::registration_request>().keep_alive);
     EXPECT_EQ(asked, config.addr); // the first gatekeeper is tried again immediately
+    EXPECT_FALSE(last_ras<ras::registration_request>().gatekeeper_id); // "gk" was the alternate
     EXPECT_TRUE(a.logged().ends_with(",Reason=Keep-Alive Failed\n"));
 }
 
@@ -524,10 +525,13 @@ TEST_F(h323_endpoint, a_call_to_a_host_that_is_switched_off_ends_after_ten_secon
     run_for(1);
     EXPECT_EQ(wire(), "DRQ RRQ"); // the RRQ checks if the phone is still registered
 
-    app_call& hangs_up = phone.dial(voice_to("1"), with_channel::no);
-    gatekeeper.answer(admitted);
-    hangs_up.send(sig_event_rel{});
-    EXPECT_EQ(wire(), "ARQ ACF DRQ"); // a caller who hangs up needn't wait
+    for (const bool connecting : {false, true}) { // a caller who hangs up needn't wait
+        app_call& hangs_up = phone.dial(voice_to("1"), with_channel::no);
+        if (connecting)
+            gatekeeper.answer(admitted);
+        hangs_up.send(sig_event_rel{});
+        EXPECT_EQ(wire(), connecting ? "ARQ ACF DRQ" : "ARQ DRQ");
+    }
     host.drop(listener);
 }
 
