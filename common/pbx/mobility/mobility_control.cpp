@@ -66,7 +66,6 @@ pbx_mobility_local* mobility_control::open_line() {
 
 void mobility_control::switch_to(pbx_mobility_local& line) {
     pbx_mobility_local* former = lines_.active();
-    timers_.alive.stop_if_pending(); // the timer would cut off the new conversation
     waiting_tone_plays_ = false;
     activate(line);
     if (former)
