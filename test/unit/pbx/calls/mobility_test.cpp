@@ -310,6 +310,13 @@ TEST(pbx_mobility, a_delayed_fork_rings_immediately_if_the_mobile_cannot_be_reac
     EXPECT_TRUE(rig.carol.call());
 }
 
+TEST(pbx_mobility, shows_no_name_of_a_withheld_caller) {
+    mobile_office rig;
+    rig.put_entry("anna", {{"dn", "Anna Berg"}});
+    rig.anna.dial("20", "R10");
+    EXPECT_TRUE(rig.line.call()->last<fty_event_name_identification>().restricted);
+}
+
 TEST(pbx_mobility, its_withheld_number_does_not_hide_its_user) {
     mobile_office rig;
     const auto [anna, mobile] = rig.ring(rig.anna, "20", rig.line);
@@ -347,6 +354,7 @@ TEST(pbx_mobility, a_second_call_waits_and_is_answered_or_rejected) {
     EXPECT_EQ(rig.carol.dial("20")->cause(), 17);
 
     rig.put_bob("cw='true'");
+    rig.register_phone("bob"); // rings until the mobile rejects the call
     fake_call_ptr carol = rig.carol.dial("20");
     EXPECT_EQ(carol->received(), "SIG_ALERT(FTY_CALL_WAITING)");
     EXPECT_EQ(rig.tone(), "busy");
@@ -363,6 +371,20 @@ TEST(pbx_mobility, a_second_call_waits_and_is_answered_or_rejected) {
     rig.press(mobile, "**4");
     EXPECT_TRUE(carol->reconnected_with(*anna));
     EXPECT_TRUE(mobile->closed());
+}
+
+TEST(pbx_mobility, a_waiting_caller_is_diverted_unless_the_mobile_is_called_again) {
+    for (const bool called_again : {false, true}) {
+        mobile_office rig("cw='true'", "", "<cd type='cfnr'><ep e164='40'/></cd>");
+        const pbx_phone mailbox = rig.add_phone("mailbox", "40");
+        rig.stack().unregister(rig.bob.reference);
+        const fake_call_ptr mobile = rig.connect(rig.anna, "20", rig.line).called;
+        rig.carol.dial("20");
+        if (called_again)
+            mobile->hang_up();
+        rig.wait(15);
+        EXPECT_EQ(mailbox.call() == nullptr, called_again);
+    }
 }
 
 TEST(pbx_mobility, is_called_back_when_a_transferred_party_gets_no_answer) {
