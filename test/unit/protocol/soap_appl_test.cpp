@@ -142,13 +142,16 @@ TEST_F(soap_over_http, sessions_outlive_connections) {
     EXPECT_EQ(bert.call("Echo", "<session>1</session><key>78</key>"), unknown);
     EXPECT_EQ(status(), "<soap><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/></soap>");
+    EXPECT_EQ(soap_client(module, {.user = "dora"}).call("Echo", right), unknown);
     for (int i = 0; i < 2; ++i) // the first poll gets the welcome, the second one waits
         anna.call("Poll", "<session>1</session>");
     EXPECT_EQ(anna.log_out(), "<PollResponse><return/></PollResponse>bye");
     bert.log_out();
     {
-        soap_client carl(module);
+        soap_client carl(module), second(module);
         EXPECT_EQ(carl.call("Echo", right), known);
+        second.call("Echo", right);
+        second.log_out(); // the session still has the other connection
         EXPECT_EQ(time.next_timer(), 6000u);
         carl.log_out();
     }

@@ -165,7 +165,7 @@ TEST_F(client_calls, name_the_transferred_party_while_it_rings) {
     bob.dial("30");
     carol.call()->alert();
     forget_updates();
-    EXPECT_EQ(of_bob.ask("call-transfer", {{"id1", "0"}, {"id2", "1"}}), "ok");
+    EXPECT_EQ(of_bob.ask("call-transfer", {{"id1", "1"}, {"id2", "0"}}), "ok");
     EXPECT_EQ(of_carol.updates(), "<update-call id='0' state='alerting' number='10' name='anna'/>");
     EXPECT_TRUE(str::contains(pbx_client_app(*this, "anna").updates(),
                               "state='connected' number='20' name='bob'"));

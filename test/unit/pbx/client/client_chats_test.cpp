@@ -238,6 +238,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     EXPECT_EQ(anna.updates(), "<update-im-uc id='0' audioconf='tel:703'/>"
                               "<update-call id='0' state='connected' number='703' name='room'/>");
     EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='tel:703' direction='incoming'/>");
+    EXPECT_EQ(dialled("7"), "707"); // the first conference has begun, so another one may follow
 }
 
 TEST_F(pbx_client_chatting, a_conference_called_by_a_mobile_gets_a_number) {

@@ -92,7 +92,7 @@ TEST(client_contacts, a_contact_gets_no_new_name_while_it_is_watched) {
 TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     client_rig rig;
     rig.add_account("anna", "10", "", {"<profile id='1' name='.'><c id='1' num='20'/></profile>"});
-    const pbx_phone bobs_phone = rig.add_account("bob", "20");
+    const pbx_phone bobs_phone = rig.add_account("bob", "20", "", {"<presence c='im:' n='old'/>"});
     const pbx_phone carols_phone = rig.add_phone("carol", "30");
     pbx_client_app anna(rig, "anna"), bob(rig, "bob");
     EXPECT_PRED_FORMAT2(testing::IsSubstring,
@@ -111,6 +111,7 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
              {"allow-add", grants("/name anna /online true /presence true"), "<update-unallowed/>"},
              {"presence-update",
               {{"activity", "busy"}, {"note", "dentist"}},
+              "<update-presence activity='busy' note='dentist' display-note='old'/>"
               "<update-presence activity='busy' note='dentist'"
               " display-activity='busy' display-note='dentist'/>"},
          });
@@ -141,8 +142,9 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     out->hang_up();
 
     // A call is hidden when the right to see it ends, but a new right shows only new calls.
-    const fake_call_ptr next = carols_phone.dial("20");
-    std::ignore = anna.updates() + bob.updates();
+    const fake_call_ptr next = carols_phone.dial("20", "R");
+    EXPECT_TRUE(anna.updates().ends_with(" state='calling'/>")); // the caller's number is withheld
+    std::ignore = bob.updates();
     play(bob, {{"allow-update2", grants("/a anna /f 000010"), ""}});
     EXPECT_EQ(anna.updates(), "<remove-contact-call contact='1' id='1'/>");
     play(bob, {{"allow-update2", grants("/a anna /f 000011"), ""}});
@@ -177,6 +179,9 @@ TEST(client_contacts, each_report_of_another_pbx_is_shown) {
             fty_event_presence_notify{.activity = presence::away, .contact = "tel:"});
         EXPECT_EQ(anna.updates(), away);
     }
+    there->hang_up();
+    EXPECT_EQ(anna.updates(), "<update-contact-presence id='1'/>"
+                              "<update-contact-state id='1' state='down'/>");
 }
 
 TEST(client_contacts, lists_of_grants_are_accepted_whole_or_not_at_all) {

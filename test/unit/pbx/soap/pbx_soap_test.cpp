@@ -261,11 +261,12 @@ TEST_F(pbx_soap, calls_carry_digits_and_data_and_are_held_and_transferred) {
     EXPECT_HAS(poll(), tag("vals", data));
     EXPECT_TRUE(leg_of("anna").state().has(call_flag::holding));
 
-    const conversation second = connect(anna, "30", carol);
+    const conversation second = ring(anna, "30", carol);
     const std::string b = polled_call();
     app.call("UserTransfer", tag("a", a) + tag("b", a));
     EXPECT_FALSE(first.caller->is_over());
-    app.call("UserTransfer", tag("a", a) + tag("b", b));
+    app.call("UserTransfer", tag("a", b) + tag("b", a));
+    second.called->answer();
     EXPECT_TRUE(first.called->reconnected_with(*second.called));
 }
 
@@ -286,12 +287,18 @@ TEST_F(pbx_soap, a_parked_call_is_picked_up_only_by_name) {
     const pbx_phone dan = add_phone("dan", "40"), eve = add_phone("eve", "50");
     put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
     put_user("bob", "20", {"<grp name='sales' mode='active'/>"});
+    put_user("carol", "30", {"<grp name='sales' mode='active'/>"});
     poll();
     connect(carol, "10", anna);
     ask("UserPark", tag("call", polled_call()));
-    ring(dan, "20", bob);
-    EXPECT_NE(ask("UserPickup", of_anna), "0");
-    EXPECT_EQ(anna.call()->setup().cgpn.digits(), "40");
+    ring(dan, "30", carol);
+    ring(eve, "20", bob);
+    // A call that has ended isn't replaced by another one. Without a name, the oldest comes first.
+    EXPECT_EQ(ask("UserPickup", of_anna + "<call>999</call>"), "0");
+    for (const char* caller : {"40", "50"}) {
+        EXPECT_NE(ask("UserPickup", of_anna), "0");
+        EXPECT_EQ(anna.call()->setup().cgpn.digits(), caller);
+    }
 
     eve.dial("20"); // Bob's phone doesn't report that it rings
     EXPECT_EQ(ask("UserPickup", of_anna), "0");
