@@ -94,6 +94,7 @@ TEST(feature_codes, a_phone_with_do_not_disturb_gets_no_calls) {
     EXPECT_TRUE(!refused || refused->is_over());
 
     rig.dial("#42#");
+    rig.dial("*421#"); // only inside callers are refused
     const fake_call_ptr in = rig.network.offer(rig.relay.setup_to("20")),
                         ringing = rig.port->take_call();
     ASSERT_TRUE(ringing);
@@ -105,13 +106,32 @@ TEST(feature_codes, a_phone_with_do_not_disturb_gets_no_calls) {
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
 }
 
+TEST(feature_codes, a_user_hears_a_waiting_call_until_the_caller_gives_up) {
+    phone_at_a_port rig;
+    rig.dial("*43#");
+    rig.network.offer(rig.relay.setup_to("20"));
+    const fake_call_ptr phone = rig.port->take_call();
+    phone->answer();
+    const fake_call_ptr waiting = rig.network.offer(rig.relay.setup_to("20"));
+    EXPECT_TRUE(rig.port->take_call());
+    EXPECT_EQ(phone->media().last<ph_event_tone_on>().cadence,
+              country_tone(0, tone::call_waiting).cadence);
+    std::ignore = phone->media().received();
+    waiting->hang_up();
+    EXPECT_EQ(phone->media().received(), "PH-TONE-OFF");
+}
+
 TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone) {
     phone_at_a_port rig;
     const auto heard = [&] {
         sig_event_setup setup = rig.relay.setup_to("");
         setup.sending_complete = false;
         const fake_call_ptr phone = rig.port->offer(std::move(setup));
-        return phone->media().last<ph_event_tone_on>().cadence;
+        const auto cadence = phone->media().last<ph_event_tone_on>().cadence;
+        std::ignore = phone->media().received();
+        phone->send(sig_event_info{.cdpn = party_number::from_text("0")});
+        EXPECT_EQ(phone->media().received(), "PH-TONE-OFF");
+        return cadence;
     };
     EXPECT_EQ(heard(), country_tone(0, tone::dial).cadence);
     rig.dial("*42#");
@@ -186,6 +206,9 @@ TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_p
     const fake_call_ptr request = rig.network.take_call();
     ASSERT_TRUE(request);
     EXPECT_EQ(request->last<fty_event_diversion_activate>().diverted_to.number.digits(), "030");
+    request->send(sig_event_conn{
+        .facilities = {{event_to_packet(fty_event_diversion_activate_result{.error = 1})}}});
+    EXPECT_FALSE(str::contains(phone->received(), "SIG_DISC")) << "confirmed";
     // The relay places a call without a number, so that the user hears the dial tone.
     EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), "");
     request->hang_up();
@@ -251,6 +274,21 @@ TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
     }
 }
 
+TEST(feature_codes, a_call_is_parked_elsewhere_if_the_first_place_is_taken) {
+    phone_at_a_port rig;
+    const fake_call_ptr held = rig.port->offer(rig.relay.setup_to("030"));
+    const fake_call_ptr party = rig.network.take_call();
+    party->answer();
+    held->send(sig_event_hold{});
+    for (const unsigned position : {1u, 2u}) {
+        const fake_call_ptr phone =
+            rig.port->offer(rig.relay.setup_to(lib_string("*16%u", position)));
+        EXPECT_EQ(party->last<fty_event_cp_park>().park_position, position);
+        party->send_facility(fty_event_cp_park_result{.error = 1});
+        phone->hang_up();
+    }
+}
+
 TEST(feature_codes, a_call_picked_up_for_a_phone_that_has_gone_leaves_no_objects) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0#"));
@@ -272,11 +310,14 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
     rig.network.take_call()->alert();
-    phone->send(sig_event_info{.keypad = octets(byte_view("5"))});
-    const fake_call_ptr request = rig.network.take_call();
+    for (int presses = 0; presses < 2; ++presses)
+        phone->send(sig_event_info{.keypad = octets(byte_view("5"))});
+    const fake_call_ptr first_request = rig.network.take_call(), request = rig.network.take_call();
     ASSERT_TRUE(request);
+    EXPECT_TRUE(first_request->is_over());
     request->answer();
 
+    run_for(600 * ticks_per_second);
     request->send_facility(fty_event_cc_exec_possible{});
     EXPECT_FALSE(rig.port->take_call()); // the user is still on the phone
     phone->hang_up();
@@ -289,6 +330,8 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     EXPECT_EQ(completed->setup().cdpn.digits(), "030");
     completed->answer();
     EXPECT_TRUE(recall->reconnected_with(*completed));
+    run_for(60 * ticks_per_second);
+    EXPECT_FALSE(recall->is_over());
     completed->hang_up();
     EXPECT_TRUE(recall->is_over());
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
@@ -307,6 +350,7 @@ TEST(feature_codes, change_the_settings_and_the_pin_of_a_phone) {
                  {"*99*12*34*34#", 5, "(none)", "34"},
                  {"*33*12#", 12, "(none)", "34"},
                  {"*33*34#", 5, "lock", "34"},
+                 {"#33*12#", 12, "lock", "34"},
                  {"#33*34#", 5, "", "34"},
                  {"*421#", 5, "dnd-int", "34"},
                  {"*422#", 5, "dnd-int,dnd-ext", "34"},
@@ -336,7 +380,13 @@ TEST(feature_codes, a_caller_who_reaches_a_busy_party_can_request_a_callback) {
     ASSERT_TRUE(request);
     EXPECT_FALSE(request->last<fty_event_cc_request>().no_reply);
     phone->hang_up();
-    request->hang_up();
+    request->answer();
+    request->send_facility(fty_event_cc_exec_possible{});
+    const fake_call_ptr recall = rig.port->take_call();
+    ASSERT_TRUE(recall);
+    run_for(30 * ticks_per_second); // the user has left
+    EXPECT_TRUE(recall->received().ends_with("SIG_DISC"));
+    recall->hang_up();
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
