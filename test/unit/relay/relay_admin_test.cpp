@@ -79,5 +79,19 @@ TEST(relay_admin, a_port_whose_line_is_down_raises_one_alarm) {
     EXPECT_EQ(report(1), "IF - Up - BRI1\r\nLOG_ALARM_CLEAR");
 }
 
+TEST(relay_admin, the_alarm_for_a_lost_registration_ends_when_the_trunk_registers_again) {
+    relay_rig rig({"gateway GW1 - /type gk-ep /addr 192.0.2.1 /alias 20"});
+    rig.stack().reuses_signalings = true;
+    auto& log = dynamic_cast<event_recorder<>&>(*modman::find_serial("R0-LOG"));
+    rig.line("GW1").send_bound(ras_event_registration_down{});
+    serial_queue_run();
+    EXPECT_EQ(log.received(), "LOG_ALARM");
+    rig.update({"gateway GW1 - /type gk-ep /addr 192.0.2.1 /alias 20 /name Town"});
+    serial_queue_run(); // deletes the old interface
+    EXPECT_EQ(log.received(), "");
+    rig.line("GW1").come_up({});
+    EXPECT_EQ(log.received(), "LOG_ALARM_CLEAR");
+}
+
 } // namespace
 } // namespace tarv_os

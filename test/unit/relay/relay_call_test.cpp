@@ -1,5 +1,6 @@
 // Calls through the relay, on a stack that the test plays.
 #include "common/os/kernel.h"
+#include "common/voip/ph_event.h"
 #include "test/unit/rig/disorder.h"
 #include "test/unit/rig/relay_rig.h"
 
@@ -65,6 +66,21 @@ TEST(relay_routes, maps_select_the_destination_and_rewrite_the_numbers) {
         sig_event_setup setup = rig.setup_to(each.dialled);
         setup.sending_complete = each.is_complete;
         EXPECT_EQ(outcome_of_call(rig, std::move(setup)), each.outcome) << each.route;
+    }
+}
+
+TEST(relay_routes, a_calling_number_gets_the_prefix_of_its_type_and_a_map_may_withhold_it) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1 /cgpn-in i->00 n->0",
+                   "gateway GW2 - /addr 192.0.2.2", "route RT0 /from GW1 /to GW2 1-> 2->,,->R"});
+    for (const auto& [octet3, shown] : {std::pair(0x90, "00555"), {0xa0, "0555"}, {0x80, "555"}}) {
+        for (const bool is_hidden : {false, true}) {
+            sig_event_setup setup = rig.setup_to(is_hidden ? "2" : "1");
+            setup.cgpn = party_number(static_cast<uint8_t>(octet3), "555");
+            rig.line("GW1").offer(std::move(setup));
+            const party_number caller = rig.line("GW2").take_call()->setup().cgpn;
+            EXPECT_EQ(caller.digits(), shown);
+            EXPECT_EQ(caller.is_restricted(), is_hidden);
+        }
     }
 }
 
@@ -217,6 +233,22 @@ TEST(relay_call, a_bill_has_the_time_with_each_party_but_not_the_busy_tone) {
                                "&connect_time=1000000060&disc_time=1000000120&"})
         EXPECT_TRUE(str::contains(records, billed)) << records;
     EXPECT_FALSE(str::contains(records, "&disc_time=1000000180&")) << records;
+}
+
+TEST(relay_call, an_analogue_caller_hears_the_state_of_the_call) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
+    rig.line("GW1").is_analogue = true;
+    const fake_call_ptr in = rig.dial("GW1", "20"), out = rig.line("GW2").take_call();
+    const auto hears = [&](tone expected) {
+        return in->media().last<ph_event_tone_on>().cadence == country_tone(0, expected).cadence;
+    };
+    out->alert();
+    EXPECT_TRUE(hears(tone::ringback));
+    std::ignore = in->media().received();
+    out->send(sig_event_progress{.in_band_info = true}); // an announcement
+    EXPECT_EQ(in->media().received(), "PH-TONE-OFF");
+    out->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    EXPECT_TRUE(hears(tone::busy));
 }
 
 TEST(relay_call, the_record_has_the_name_in_any_alphabet) {
@@ -412,14 +444,18 @@ TEST(relay_registrar, an_alias_belongs_to_one_endpoint_with_the_password) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "route RT0"});
     rig.vars.create("GW2", "AUTH", -1, "secret", vars_type::password);
     rig.update({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /type ep /pwd * /alias 20:anna,21",
-                "route RT0 /from GW1 /to GW2 ->"});
+                "route RT0 /from GW1 /to GW2 ->,,,,GW2,,phones,1"});
     fake_stack& stack = rig.stack();
     EXPECT_FALSE(stack.admit("20"));
     EXPECT_FALSE(stack.admit("22", {.authenticated = 1}));
     const context_t anna = stack.admit("anna", {.authenticated = 1});
     ASSERT_TRUE(anna);
     EXPECT_FALSE(stack.admit("20", {.authenticated = 1}));
-    rig.dial("GW1", "20");
+    sig_event_setup setup = rig.setup_to("2"); // incomplete, so it doesn't count as a call
+    setup.sending_complete = false;
+    rig.line("GW1")
+        .offer(std::move(setup))
+        ->send(sig_event_info{.cdpn = party_number::from_text("0")});
     EXPECT_TRUE(rig.line("GW2").take_call(anna));
     stack.unregister(anna);
     EXPECT_TRUE(stack.admit("20", {.authenticated = 1}));

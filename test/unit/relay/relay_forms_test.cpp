@@ -141,9 +141,11 @@ TEST(relay_forms, the_port_of_a_peer_is_kept_with_its_address) {
 
 TEST(relay_forms, each_map_of_a_route_is_changed_separately) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
-                   "route RT0 /from GW1 /to GW1 1->1 /to GW2 2->2"});
+                   "route RT0 /from GW1 /to GW1 1->1,,7->8 /to GW2 2->2"});
     rig.command("submit-route /save Delete /rt RT0 /map 1");
-    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,,,GW1,,,,");
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,7:->8,,GW1,,,,");
+    rig.command("submit-route /save OK /rt RT0 /map 0 /GW1 on /in 3 /out 1 /dst GW1");
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 3->1::,,7:->8,,GW1,,,,");
 }
 
 TEST(relay_forms, an_old_page_deletes_no_map_that_has_moved_up) {
@@ -218,7 +220,11 @@ TEST(relay_forms, a_port_gets_the_maps_of_its_number_plan) {
 
 TEST(relay_forms, an_administrator_creates_two_gateways_and_a_route_between_them) {
     relay_rig rig({"gateway GW1 -", "gateway GW2 -", "route RT0", "route RT1"});
-    rig.command("submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1");
+    const std::string first =
+        "submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1";
+    EXPECT_TRUE(str::contains(rig.command(first + " /pwd secret /pwd1 secert"), "mismatch"));
+    EXPECT_EQ(rig.vars.value("GW1", "AUTH"), "(none)");
+    rig.command(first);
     rig.command(
         "submit-voip /save OK /id GW2 /prot H323 /voip-type gw /addr 192.0.2.2%0A/disabled");
     EXPECT_EQ(rig.command("submit-route /save OK /GW1 on /in 0 /out 49 /dst GW2 /text to%20town"),
@@ -238,6 +244,8 @@ TEST(relay_forms, an_administrator_creates_two_gateways_and_a_route_between_them
     rig.command("submit-route /userlevel viewer /save Delete /rt RT0 /map 0");
     EXPECT_EQ(rig.lines(), before);
     rig.command("submit-route /save Delete /rt RT0 /map 0");
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 0->49::,,,to+town,GW2,,,,");
+    EXPECT_EQ(rig.lines()[3], "route RT1 ");
     rig.dial("GW1", "0900");
     EXPECT_TRUE(rig.line("GW2").take_call());
 }

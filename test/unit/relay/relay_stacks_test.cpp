@@ -116,7 +116,7 @@ TEST(relay_stacks, a_trunk_takes_calls_from_its_network_or_only_from_its_server)
     }
 }
 
-// The phone is in the private network of the relay. Its provider can't reach it there.
+// The phone and the relay share a private network. The provider can't reach the phone there.
 TEST(relay_stacks, media_between_two_networks_pass_through_the_relay) {
     const fake_forwarder driver;
     gateway_rig rig;

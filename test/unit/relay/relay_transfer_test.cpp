@@ -6,11 +6,21 @@
 namespace tarv_os {
 namespace {
 
+std::string recorded_events(services_rig& rig) {
+    std::string events;
+    const std::string records = rig.relay.recorded();
+    for (std::string_view record : str::split(records, '\n'))
+        if (const auto word = str::after_prefix(str::take_until(record, "&"), "?event="))
+            (events += *word) += ' ';
+    return events;
+}
+
 TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     services_rig rig;
     const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
     const auto [second, target] = rig.connect("GW1", "GW3", "30");
     first->send_facility(fty_event_remote_hold{});
+    std::ignore = recorded_events(rig);
     first->transfer_to(*second);
     EXPECT_EQ(first->cause(), cause_answered_elsewhere);
     EXPECT_EQ(second->cause(), cause_answered_elsewhere);
@@ -21,6 +31,7 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
     target->hang_up();
     EXPECT_TRUE(transferred->closed());
+    EXPECT_EQ(recorded_events(rig), "A:X B:Rel A:Rel ");
 }
 
 TEST(relay_transfer, nobody_stays_alone_if_the_target_has_hung_up_before_the_transfer) {
@@ -54,9 +65,10 @@ TEST(relay_transfer, a_ring_of_calls_is_released) {
 // A branch dials 8 before the numbers of the head office.
 TEST(relay_transfer, a_branch_sees_the_new_party_with_the_number_that_it_must_dial) {
     for (const bool asks_first : {false, true}) {
-        relay_rig rig({"gateway GW1 - /addr 192.0.2.1",
-                       "gateway GW2 - /addr 192.0.2.2 /cdpn-in 8-> /cgpn-out ->8",
-                       "route RT0 /from GW1 GW2 /to GW1 7->7"});
+        relay_rig rig(
+            {"gateway GW1 - /addr 192.0.2.1",
+             "gateway GW2 - /addr 192.0.2.2 /cdpn-in 8-> /cgpn-out ->8",
+             lib_string("route RT0 /from GW1 GW2 /to GW1 7->%s", asks_first ? "17" : "7")});
         const fake_call_ptr caller = rig.dial("GW2", "871"), user = rig.line("GW1").take_call();
         user->answer();
         if (asks_first) {
@@ -134,16 +146,8 @@ TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
 
 TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_rings) {
     services_rig rig;
-    const auto recorded = [&rig] {
-        std::string events;
-        const std::string records = rig.relay.recorded();
-        for (std::string_view record : str::split(records, '\n'))
-            if (const auto word = str::after_prefix(str::take_until(record, "&"), "?event="))
-                (events += *word) += ' ';
-        return events;
-    };
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
-    std::ignore = recorded();
+    std::ignore = recorded_events(rig);
     user->send_facility(fty_event_remote_hold{});
     user->transfer_to("30");
     user->transfer_to("30"); // the user presses the key again, because nothing seems to happen
@@ -160,7 +164,7 @@ TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_ri
     EXPECT_TRUE(transferred->reconnected_with(*target));
     target->answer();
     target->hang_up();
-    EXPECT_EQ(recorded(), "A:Rel B:Connect B:Rel A:Rel ");
+    EXPECT_EQ(recorded_events(rig), "A:Rel B:Connect B:Rel A:Rel ");
 }
 
 // Then a PBX can refuse people outside who want to transfer its users to a number that it bars.
