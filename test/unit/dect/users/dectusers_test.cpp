@@ -374,8 +374,8 @@ TEST(dectusers, reports_when_the_directory_is_disconnected) {
 
 // ---- Handsets without a user
 
-// Anna has a place for a handset with a code, Ben a place without a code, and Carl a handset.
-// Dora's number is the beginning of Emil's.
+// Anna has a place for a handset with a code, Ben a place without a code, Carl a handset, and Fred
+// a handset without a code. Dora's number is the beginning of Emil's.
 TEST(dectusers, logs_handsets_in_by_keypad) {
     using result = dectusers_if::login_result;
     const struct {
@@ -400,6 +400,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         {"*30*1234#", result::logged_in, "30"},
         {"*40", result::wait, nullptr},
         {"*40*1234#", result::logged_in, "40"},
+        {"*60", result::not_a_login, nullptr},
         {"\x15", result::wait, nullptr},
         {"\x15*50", result::wait, nullptr},
         {"\x15*50*12", result::wait, nullptr},
@@ -416,6 +417,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         rig.put_dect_user("Carl", "30", "ipei=\"000010000007\" subs=\"07\" dsp=\"C\" ac=\"1234\"");
         rig.put_dect_user("Dora", "40", "ac=\"1234\"");
         rig.put_dect_user("Emil", "401", "ac=\"1234\"");
+        rig.put_dect_user("Fred", "60", "ipei=\"000010000008\" subs=\"08\"");
         rig.subscribe(ipei);
         const dectendpoint& handset = *rig.users().handsets().find(ipei);
         const octets subscription = handset.subscription;

@@ -219,6 +219,8 @@ TEST(dectusers_changes_under_way, keep_numbers_and_names_unique) {
     EXPECT_EQ(save(wanted), nullptr);
     run_for(1);
     EXPECT_EQ(save({.cn = "Anna"}), nullptr);
+    rig.delete_entry("Anna Smith");
+    EXPECT_EQ(save({.cn = "Anna Smith", .e164 = "30"}), nullptr);
 }
 
 // A new subscription applies only after it has been read back from the directory, so changes made
