@@ -138,6 +138,10 @@ TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     EXPECT_TRUE(rig.acts());
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-SYNC"), "(none)");
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-ACTIVE"), "3000");
+    // An active mirror keeps its own handsets, whatever the other one sends.
+    rig.send_lines(
+        write_dect_message(users_message(users_handsets{.command = users_command::del_all_anon}))
+            .str());
     EXPECT_EQ(count_anonymous(rig), 25u);
 }
 

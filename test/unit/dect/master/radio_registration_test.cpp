@@ -217,10 +217,16 @@ TEST(radio_supervision, reports_a_missing_radio_once) {
     EXPECT_EQ(rig.alarms(), "");
     run_for(1);
     EXPECT_EQ(rig.alarms(), "+30204 DECT: ZB11-01\n");
-    rig.add_radio("ZB11-02");
+    const dect_test_radio other = rig.add_radio("ZB11-02");
     EXPECT_EQ(rig.alarms(), "");
     rig.add_radio("ZB11-01");
     EXPECT_EQ(rig.alarms(), "-30204 DECT: ZB11-01\n");
+
+    other.leave();
+    run_for(9000);
+    EXPECT_EQ(rig.alarms(), "+30204 DECT: ZB11-02\n");
+    rig.command("xml-radios /del ZB11-02"); // the administrator removes the broken radio
+    EXPECT_EQ(rig.alarms(), "-30204 DECT: ZB11-02\n");
 }
 
 } // namespace tarv_os

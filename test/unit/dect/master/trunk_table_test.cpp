@@ -128,7 +128,8 @@ TEST(trunk_table, notifies_handsets_of_waiting_messages) {
 
 TEST(trunk_table, fails_over_and_returns) {
     const std::string options =
-        "/status-inq-enabled /prio-primary /supervision 60 /pbx WEX /reg-max-pending 99" +
+        "/status-inq-enabled /status-inq-period 10 /prio-primary /supervision 60 /pbx WEX "
+        "/reg-max-pending 99" +
         one_of_each;
     trunk_rig rig(options);
     rig.add_handset("anna", "10", "000010000011");
@@ -152,12 +153,18 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.states(), "Up Active ");
     EXPECT_TRUE(rig.stands_at("10", two));
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "switch-pri=\"true\""));
+
+    rig.cut = str::to_ip(one).address; // the primary trunk fails again before it takes over
+    rig.run(60);
+    EXPECT_EQ(rig.states(), "Down Active ");
+    rig.cut = {};
+    rig.run(30);
     // The primary trunk can still take over again.
     rig.update("/mode ACTIVE /prot PLENVAR /trunk-log /log " + options);
     rig.run(60);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
-    EXPECT_EQ(rig.changes, "redundant redundant redundant primary ");
+    EXPECT_EQ(rig.changes, "redundant redundant redundant redundant redundant primary ");
 }
 
 TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
