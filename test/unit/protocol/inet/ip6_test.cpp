@@ -202,12 +202,13 @@ TEST_F(ip6_stack, advertised_values_last_as_long_as_announced) {
     EXPECT_TRUE(str::contains(sent_on(eth0), "rs=()"));
 }
 
-TEST_F(ip6_stack, each_advertisement_prolongs_the_address) {
+TEST_F(ip6_stack, each_advertisement_prolongs_the_address_and_the_default_route) {
     start_ip6("");
     for (int count = 0; count < 5; ++count) {
         advertise(30, {{addr_of("2001:db8:1::"), 64, true, true, {20, 40}}});
         run_for(19 * ticks_per_second);
         EXPECT_TRUE(shows("ETH0 icmp la dump", "index=3 state=valid-preferred")) << count;
+        EXPECT_TRUE(shows(" route dump", " ::/0 > if=1 gw=fe80::9")) << count;
     }
     run_for(3 * ticks_per_second);
     EXPECT_TRUE(shows("ETH0 icmp la dump", "index=3 state=valid-deprecated"));

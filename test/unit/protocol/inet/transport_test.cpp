@@ -219,6 +219,16 @@ TEST_F(ip_transport, data_is_reordered_and_returned_in_the_requested_amounts) {
     EXPECT_EQ(read(1), " closed");
 }
 
+TEST_F(ip_transport, the_peer_is_notified_when_a_slow_user_has_read) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    segment({.seq = {5001}, .ack_seq = {1001}, .ack = true, .window = 9000},
+            std::string(5000, 'x'));
+    EXPECT_EQ(segments(), ". seq 1001 ack 10001 len 0");
+    own.send(socket_event_recv{5000});
+    EXPECT_EQ(segments(), ". seq 1001 ack 10001 len 0");
+}
+
 TEST_F(ip_transport, tiny_segments_take_little_memory) {
     for (const uint32_t step : {1, 2}) {
         socket_end own(ip4(), socket_type::stream);
