@@ -308,9 +308,7 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     office rig;
     const pbx_phone second_phone = rig.register_phone("bob");
     set_clock(6, 59, 55);
-    rig.put_user("bob", "20",
-                 {"<wakeup h='7' num='30'/>", "<wakeup h='7' m='5' bool='workday' mult='true'/>",
-                  "<wakeup h='8' mult='true'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
+    rig.put_user("bob", "20", {"<wakeup h='7' num='30'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
     rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
     set_clock(7, 0, 10); // the clock is checked a little late
@@ -323,18 +321,19 @@ TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     const fake_call_ptr carol = rig.carol.call();
     carol->answer();
     EXPECT_TRUE(bob->reconnected_with(*carol));
+    EXPECT_TRUE(rig.user("bob").record().wakeups.empty());
+}
 
-    EXPECT_EQ(rig.user("bob").record().wakeups.size(), 2u);
-    set_clock(7, 5, 0);
-    rig.wait(10);
-    EXPECT_FALSE(rig.bob.call());
-    for (int day = 0; day < 2; ++day) {
-        set_clock(8, 0, 0);
-        rig.wait(10);
-        EXPECT_TRUE(rig.bob.call()) << day;
-        set_clock(20, 0, 0);
-        rig.wait(60);
-    }
+TEST(pbx_wakeup, a_daily_call_comes_every_day_on_which_its_condition_holds) {
+    office rig;
+    rig.put_user("bob", "20",
+                 {"<wakeup h='7' bool='workday' mult='true'/>", "<wakeup h='8' mult='true'/>"});
+    for (int day = 0; day < 2; ++day)
+        for (const int hour : {7, 8, 20}) {
+            set_clock(hour, 0, 0);
+            rig.wait(10);
+            EXPECT_EQ(rig.bob.call() != nullptr, hour == 8) << hour << ":00 on day " << day;
+        }
 }
 
 TEST(pbx_wakeup, only_calls_due_now_are_placed_when_a_device_learns_its_date) {
