@@ -105,6 +105,7 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
 
     anna.call->hang_up();
     EXPECT_TRUE(first->is_over());
+    // While Bob is in room 12, no other room gets its number, and new callers meet him there.
     for (const auto& [room, number] : {std::pair("515", "71"), {"512", "7001"}}) {
         const auto carol = rig.call(rig.carol, room);
         carol.report("EOF"), carol.type("4711");
@@ -429,7 +430,7 @@ TEST(pbx_conference, refuses_calls_with_a_cause) {
               cause_incompatible_destination);
 }
 
-TEST(pbx_conference, ends_a_call_with_a_wrong_or_missing_pin) {
+TEST(pbx_conference, ends_a_call_with_a_wrong_pin) {
     conference_office rig;
     rig.register_phone("mcu");
     for (const auto& [number, refusal] :
@@ -441,25 +442,26 @@ TEST(pbx_conference, ends_a_call_with_a_wrong_or_missing_pin) {
         anna.report("EOF");
         EXPECT_EQ(anna.call->cause(), 21);
     }
+}
 
-    const auto anna = rig.call(rig.anna, "5"), bob = rig.call(rig.bob, "5"),
-               carol = rig.call(rig.carol, "599");
-    anna.report("EOF");
-    EXPECT_EQ(anna.prompt(), "input_room_number");
-    anna.report("EOF");
-    bob.type("12");
-    bob.report("EOF"), carol.report("EOF");
-    for (int i = 0; i < 3; i++) {
-        EXPECT_EQ(bob.prompt(), "input_pin");
-        EXPECT_EQ(carol.prompt(), "operator_input_pin");
-        bob.report("EOF"), carol.report("EOF");
-        rig.wait(9);
+TEST(pbx_conference, ends_the_call_of_a_caller_who_enters_nothing) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    for (const auto& [number, prompts] :
+         {std::pair("5", "welcome input_room_number "),
+          {"512", "welcome_room_12 input_pin input_pin input_pin no_input "},
+          {"599", "operator_welcome operator_input_pin operator_input_pin operator_input_pin "}}) {
+        const auto anna = rig.call(rig.anna, number);
+        ASSERT_TRUE(anna.voice);
+        std::string heard;
+        for (int i = 0; i < 5 && !anna.call->is_over(); ++i) {
+            heard += anna.prompt() + " ";
+            anna.report("EOF");
+            rig.wait(9);
+        }
+        EXPECT_EQ(heard, prompts);
+        EXPECT_EQ(anna.call->cause(), 16);
     }
-    EXPECT_EQ(anna.call->cause(), 16);
-    EXPECT_EQ(carol.call->cause(), 16);
-    EXPECT_EQ(bob.prompt(), "no_input");
-    bob.report("EOF");
-    EXPECT_EQ(bob.call->cause(), 16);
 }
 
 TEST(pbx_conference, without_room_numbers_all_callers_meet_in_one_room_with_a_pin) {
@@ -536,7 +538,8 @@ TEST(pbx_conference, an_operator_creates_a_room_that_ends_with_the_object) {
     anna.report("EOF");
     for (const auto& [keys, prompt] : {std::pair{"8150", "input_room_number"},
                                        {"12", "room_number_used"},
-                                       {"21", "input_room_number"}, // reserved
+                                       {"", "input_room_number"},
+                                       {"21", "room_number_used"}, // reserved for later
                                        {"20", "input_room_number_of_channels"},
                                        {"3#", "input_room_pin"},
                                        {"1234", "input_room_pin_repeat"},
