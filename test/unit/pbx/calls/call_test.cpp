@@ -314,13 +314,20 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
 // Many outside lines don't tell who has answered.
 TEST(pbx_call, a_number_dialled_digit_by_digit_stays_with_its_party) {
     office rig;
-    const pbx_phone line = rig.add_gateway(), second_line = rig.register_phone("line");
+    const pbx_phone line = rig.add_gateway();
     const fake_call_ptr out = dial_slowly(rig.anna, "", "040777");
-    EXPECT_FALSE(second_line.call()); // the called party gets only one call
     line.call()->answer();
     EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "040777");
     out->transfer_to("30");
     EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "040777");
+}
+
+TEST(pbx_call, only_one_registration_of_a_gateway_gets_the_call) {
+    office rig;
+    const pbx_phone line = rig.add_gateway(), second_line = rig.register_phone("line");
+    rig.anna.dial("0777");
+    EXPECT_TRUE(line.call());
+    EXPECT_FALSE(second_line.call());
 }
 
 TEST(pbx_call, digits_for_a_line_are_no_part_of_the_number_of_a_colleague_who_answers) {

@@ -568,12 +568,16 @@ TEST(pbx_trunk, an_early_connect_is_sent_only_once) {
     EXPECT_FALSE(out->is_over());
     run_for(1);
     EXPECT_TRUE(in->closed() && out->closed());
+}
 
-    const fake_call_ptr listener = rig.anna.dial("0123"); // "This number has changed to ..."
+// "The number that you have dialled has changed to ..."
+TEST(pbx_trunk, does_not_cut_off_an_announcement_that_replaces_the_answer) {
+    trunk_office rig("auto-hangup='true'");
+    const fake_call_ptr caller = rig.anna.dial("0123");
     rig.line.call()->send(
         sig_event_disc{.cause = cause_ie::of(cause_unallocated_number), .in_band_info = true});
     run_for(100);
-    EXPECT_FALSE(listener->is_over());
+    EXPECT_FALSE(caller->is_over());
 }
 
 TEST(pbx_trunk, a_call_gets_the_requested_line_or_the_lowest_free_one) {
