@@ -291,7 +291,7 @@ TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
     EXPECT_EQ(phone.received(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
     EXPECT_FALSE(last_ras<ras::registration_request>().keep_alive);
     EXPECT_EQ(asked, config.addr); // the first gatekeeper is tried again immediately
-    EXPECT_FALSE(last_ras<ras::registration_request>().gatekeeper_id); // "gk" was the alternate
+    EXPECT_FALSE(last_ras<ras::registration_request>().gatekeeper_id); // "gk" names the alternate
     EXPECT_TRUE(a.logged().ends_with(",Reason=Keep-Alive Failed\n"));
 }
 
