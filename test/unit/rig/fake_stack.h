@@ -9,6 +9,7 @@
 #include "test/unit/rig/call_layer.h"
 
 #include <map>
+#include <stdexcept>
 
 namespace tarv_os {
 
@@ -93,7 +94,17 @@ private:
     bool releasing_ = false;
     bool closed_ = false;
 };
-using fake_call_ptr = std::shared_ptr<fake_call>;
+
+// If a test uses a call that never came, only this test fails, and the others still run.
+struct fake_call_ptr : std::shared_ptr<fake_call> {
+    using shared_ptr::shared_ptr;
+    fake_call_ptr(std::shared_ptr<fake_call> call) : shared_ptr(std::move(call)) {}
+
+    fake_call& operator*() const {
+        return *this ? *get() : throw std::logic_error("there is no such call");
+    }
+    fake_call* operator->() const { return &**this; }
+};
 
 // A signaling whose endpoints the test plays. It is also the module "test_fake_signaling", which
 // serves as a source of tones.
