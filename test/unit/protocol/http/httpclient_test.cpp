@@ -153,6 +153,9 @@ TEST_F(http_client, answers_challenges) {
     EXPECT_TRUE(played.read().ends_with(basic("Mufasa:Circle Of Life") + "\r\n"));
     serve(challenge + "\r\n");
     EXPECT_EQ(user.received(), "401:.");
+    user.ask(page); // the user may have corrected the password
+    played.read();
+    EXPECT_TRUE(str::contains(serve(challenge + "\r\n"), "Authorization"));
     EXPECT_FALSE(str::contains(kernel.debug, "Circle"));
 }
 
@@ -208,8 +211,12 @@ TEST_F(http_client, uses_proxies) {
 
 TEST_F(http_client, sends_nothing_to_a_server_with_another_name) {
     box.certificate_name = "a.example";
+    box.certificate_dns_name = packet("c.example");
+    box.certificate_address = packet("192.0.2.1");
     for (const auto& [options, host, sends] : {std::tuple{"", "a.example", true},
                                                {"", "b.example", false},
+                                               {"", "c.example", true},
+                                               {"", "192.0.2.1", true},
                                                {"/tls-unchecked", "b.example", true}}) {
         start_client(lib_string("PC PC DNS %s", options));
         fetcher user;
@@ -234,15 +241,14 @@ TEST_F(http_client, checks_certificates_again_once_the_setting_asks_for_it) {
 
 TEST_F(http_client, sends_credentials_only_to_their_servers) {
     start_client("PC PC DNS /proxy p.example /proxy-port 81");
-    command(
-        "form /url x /user u /pass 0 /next 1 /url http://a.example /user u /pass 1 /next 1 "
-        "/url http://a.example/d/ /user u /pass 2 /next 0 /noproxy-name lan /noproxy-domain-end "
-        "/noproxy-addr 10.0.0.0 /noproxy-mask 255.0.0.0 /noproxy-network-next 0");
+    command("form /url x /user u /pass 0 /next 1 /url http://a.example/d/ /user u /pass 2 /next 1 "
+            "/url http://a.example /user u /pass 1 /next 0 /noproxy-name lan /noproxy-domain-end "
+            "/noproxy-addr 10.0.0.0 /noproxy-mask 255.0.0.0 /noproxy-network-next 0");
     const std::string shown = command(
-        "form /url /user /pass ******** /next 1 /url http://a.example /user u /pass ******** "
-        "/next 1 /url http://a.example/d/ /user u /pass ******** /next 0");
-    EXPECT_TRUE(shown.ends_with("<auth url=\"http://a.example\" user=\"u\" pass=\"********\"/>"
-                                "<auth url=\"http://a.example/d/\" user=\"u\" pass=\"********\"/>"
+        "form /url /user /pass ******** /next 1 /url http://a.example/d/ /user u /pass ******** "
+        "/next 1 /url http://a.example /user u /pass ******** /next 0");
+    EXPECT_TRUE(shown.ends_with("<auth url=\"http://a.example/d/\" user=\"u\" pass=\"********\"/>"
+                                "<auth url=\"http://a.example\" user=\"u\" pass=\"********\"/>"
                                 "<noproxy-network addr=\"10.0.0.0\" "
                                 "mask=\"255.0.0.0\"/><noproxy-domain name=\"lan\"/></info>"))
         << shown;
@@ -260,7 +266,8 @@ TEST_F(http_client, sends_credentials_only_to_their_servers) {
     EXPECT_FALSE(ask_for({.addr = ip_addr::v4(10, 1, 2, 3)}).use_proxy);
 
     start_client();
-    fetcher user; // is redirected to a page that its password would open
+    fetcher user;
+    // The same password would open the page on the other server.
     user.ask(
         httpclient_event_request{.url = "a.example:81/", .username = "anna", .password = "secret"});
     serve("HTTP/1.1 302 Found\r\nLocation: http://b.example/static.txt\r\n\r\n");

@@ -587,5 +587,5 @@ TEST_F(tls_sockets, sessions_are_resumed_only_with_the_same_certificate) {
     tls_user refused(0, "a.example");
     refused.begin(tls_role::client);
     refused.receive(record(tls_content::alert, "\2\50"));
-    EXPECT_FALSE(connect("a.example", session.get()).second); // or it would be refused each time
+    EXPECT_FALSE(connect("a.example", session.get()).second); // the server would refuse it again
 }

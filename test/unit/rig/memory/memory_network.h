@@ -50,6 +50,7 @@ public:
 
     bool tls = false;      // true: reports that it is a TLS provider; nothing is encrypted
     text certificate_name; // certificate name that the peers of its connections see
+    packet certificate_dns_name, certificate_address; // further names that its clients see
     bool certificate_trusted = true;
     ip_addr mask; // mask of the network around the host: /24 or /120
 

@@ -141,8 +141,11 @@ void memory_socket::on_accept(socket_event_accept& e) {
 void memory_socket::report_connected() {
     const memory_host& server = other_end_->host_;
     const bool is_ok = !server.certificate_name.empty() && server.certificate_trusted;
-    send_bound(socket_event_connect_complete{
-        .remote_cert_name = server.certificate_name, .trusted = is_ok, .secure = is_ok});
+    send_bound(socket_event_connect_complete{.remote_cert_name = server.certificate_name,
+                                             .dns_names = server.certificate_dns_name,
+                                             .ip_addresses = server.certificate_address,
+                                             .trusted = is_ok,
+                                             .secure = is_ok});
 }
 
 void memory_socket::refuse_callers() {
