@@ -97,6 +97,7 @@ TEST(webfax, receives_pages_from_an_independent_terminal) {
         const std::vector<far::page> pages{test_page(one.dense_lines, 4), test_page(100)};
         fax_call call;
         call.connect(coder::t38udp);
+        run_for(119 * ticks_per_second); // the fax may end after the longest wait for its start
         call.order("/in.sff?direction=incoming&trace=true");
         far::fax peer(pages, one.how);
         call.talk_to(peer, one.tamper);
@@ -110,16 +111,17 @@ TEST(webfax, receives_pages_from_an_independent_terminal) {
 }
 
 TEST(webfax, sends_a_bad_page_again_and_confirms_no_bad_page) {
-    const far::page page = test_page(100);
+    const far::page page = test_page(100), damaged = test_page(101);
     {
         fax_call call;
-        call.drive->files["/out.sff"] = sff_start + sff_page_of(page) + sff_page_of(page) + sff_end;
+        call.drive->files["/out.sff"] =
+            sff_start + sff_page_of(page) + sff_page_of(damaged) + sff_page_of(page) + sff_end;
         call.order("/out.sff?direction=outgoing&trace=true");
         call.connect(coder::t38udp);
         far::fax peer({}, {});
-        call.talk_to(peer, garbling(160, 60));
-        EXPECT_TRUE(call.received.ends_with("completed?pages=2\nDISC\n")) << call.received;
-        EXPECT_TRUE(peer.received() == std::vector({page, page}));
+        call.talk_to(peer, garbling(310, 60));
+        EXPECT_TRUE(call.received.ends_with("completed?pages=3\nDISC\n")) << call.received;
+        EXPECT_TRUE(peer.received() == std::vector({page, damaged, page}));
         EXPECT_TRUE(str::contains(call.kernel.debug, "t30: State II <- state response-rec: RTN."));
     }
     for (const bool ecm : {false, true}) {
@@ -182,6 +184,20 @@ TEST(webfax, reports_the_cause_of_a_failure) {
     call.talk_to(peer, untouched);
     EXPECT_TRUE(call.received.ends_with(
         "page=1\nDISCerror?cause=file-write&description=file system out of space\n"))
+        << call.received;
+}
+
+TEST(webfax, reports_a_failure_even_if_the_far_side_hangs_up_first) {
+    fax_call call;
+    call.drive->files["/f"] = sff_start + sff_page_of(test_page(3)) + sff_end;
+    call.order("/f?direction=outgoing");
+    call.connect(coder::t38udp);
+    far::fax peer({}, {true});
+    for (int tick = 0; tick < 200 * 50 && !peer.ended(); ++tick)
+        call.exchange(peer, damaging("ffc060 00", 1000));
+    call.hang_up();
+    EXPECT_TRUE(call.received.ends_with("page=1\naborted?cause=bad-connection&description=error "
+                                        "correction aborted, max. tries\n"))
         << call.received;
 }
 
