@@ -23,7 +23,10 @@ TEST(rtp_channel, sends_digits_one_by_one_in_place_of_audio) {
     two_channels rig;
     for (const char digit : {'1', 'e', 'a'})
         rig.anna->bearer().rtp_dtmf(digit); // digits wait until the media is configured
-    rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+    media_config to_anna = rig.bob->way_to(*rig.anna);
+    to_anna.dtmf_xmit_type = 96; // the payload types of the two directions may differ
+    to_anna.dtmf_recv_type = 101;
+    rig.bob->bearer().media_config(to_anna);
     rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
     const uint32_t start = the_kernel().ticks();
     std::string sent;
@@ -46,7 +49,8 @@ TEST(rtp_channel, sends_digits_one_by_one_in_place_of_audio) {
 
     rig.anna->bearer().rtp_dtmf('#');
     rig.anna->bearer().rtp_dtmf('2');
-    rig.anna->bearer().local_config({}, {}, {}); // completes the first digit immediately
+    rig.anna->bearer().local_config({}, {}, {}); // completes the first digit, drops the second
+    rig.connect();
     run_for(20);
     EXPECT_EQ(rig.bob->received(), "PH-DTMF-NEAR-START PH-DTMF-NEAR");
 }
@@ -405,10 +409,11 @@ TEST(rtp_channel, raises_one_alarm) {
                  rig.to_bob(rig.rtp(n + 1, "."));
          },
          "50002 Excessive loss of Data (100%/10s);"},
-        {[](two_channels& rig) { // one lost packet before a pause, and a source that restarts
+        {[](two_channels& rig) { // one lost packet before a pause, a restart, and another source
              for (int n = 0; n < 100; ++n)
                  rig.to_bob(rig.rtp(n + n / 99, "."));
              rig.to_bob(rig.rtp(20000, "."));
+             rig.to_bob(rig.rtp(21000, ".", 8, 6));
          },
          ""},
         {[](two_channels& rig) { // the peer sends on while the user hears a tone
