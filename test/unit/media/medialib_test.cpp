@@ -136,6 +136,9 @@ TEST_F(medialib_channel, gets_the_operations_that_a_borrower_gets_as_events) {
                      "CHANNEL_MEDIA_CONNECTED;CHANNEL_MEDIA_DISCONNECTED;CHANNEL_MEDIA_SENDRECV;"
                      "CHANNEL_MEDIA_RECVONLY;CHANNEL_MEDIA_SENDONLY;CHANNEL_MEDIA_INACTIVE;"
                      "CHANNEL_RECORDING(on=1);PH-SEND;PH-FAX-SEND(control=0x3);PH-RTP-DTMF B;");
+    borrower.close();
+    serial_queue_run();
+    EXPECT_EQ(fake_channel::all.back()->reports_to, &owner); // for alarms at the end of the call
     owner.close();
     serial_queue_run();
 }
