@@ -197,6 +197,14 @@ TEST(channels, selection_fills_in_addresses_and_packet_sizes) {
     ASSERT_EQ(offer.coders.size(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); ++i)
         EXPECT_EQ(coder_entry_text(offer.coders[i]), expected[i]);
+
+    offer.set_media_addr(here, 6000, 6002);
+    EXPECT_EQ(offer.coders[0].port, 6000);
+    EXPECT_EQ(offer.coders[1].port, 7000); // another device receives this audio
+
+    channels fax{.coders = coders_of("T38UDP")};
+    fax.select({.coder = coder::t38udp}, {}, peer_place::remote, {here, 5004, 5006});
+    EXPECT_EQ(fax.coders[0].port, 5006);
 }
 
 TEST(channels, merging_takes_the_ice_data_of_the_incoming_media) {
@@ -237,9 +245,9 @@ TEST(channels, the_first_match_moves_to_the_front) {
         EXPECT_EQ(own.match_first(other), c.match) << c.other;
         EXPECT_EQ(names_of(own), c.result);
     }
-    channels own{.coders = {{.coder = coder::gsm, .xmit = 20}}};
+    channels own{.coders = {{.coder = coder::gsm, .xmit = 40}}};
     own.match_first({.coders = {{.coder = coder::gsm, .xmit = 40, .recv = 30}}});
-    EXPECT_EQ(own.coders[0].xmit, 20);
+    EXPECT_EQ(own.coders[0].xmit, 30);
     EXPECT_EQ(own.coders[0].recv, 40);
     own.coders[0].rate = 8000;
     EXPECT_FALSE(own.match_first({.coders = coders_of("GSM")}));
