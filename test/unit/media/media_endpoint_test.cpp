@@ -1,3 +1,4 @@
+#include "common/os/log_events.h"
 #include "test/unit/media/fake_channel.h"
 #include "test/unit/rig/media_rig.h"
 
@@ -122,6 +123,7 @@ TEST_F(media_endpoints, are_connected_by_local_channels) {
         serial_queue_run();
         EXPECT_TRUE(mem_client_count_is("local_channel", 2));
         EXPECT_EQ(std::exchange(one.init, {}).value().coder, coder::g711a);
+        EXPECT_EQ(other.init.value().coder, coder::g711a);
         EXPECT_EQ(std::exchange(other.init, {}).value().peer_id, 1u);
 
         one.configure_g711();
@@ -155,6 +157,10 @@ TEST_F(media_endpoints, answer_every_offer) {
     };
     offer(lender);
     lend();
+    // The owner of a borrowed channel knows the call, so it gets the alarms.
+    lent.reports_to->media_error(0x50001, "No Media Data received", "RTP");
+    serial_queue_run();
+    EXPECT_EQ(lender.last<log_event_error>().code, 0x50001u);
     offer(second);
     EXPECT_EQ(second.received(), "");
     offer(third);

@@ -100,11 +100,12 @@ TEST(fax_document, is_read_as_its_data_arrive) {
                 std::vector<far::page>(
                     {{dense[0], dense[0], dense[1], dense[1], white, white, white, white}, top}));
 
-    copy_of(sff_start + sff_page_of(top) + sff_end, pages, "T$p");
+    copy_of(sff_start + sff_page_of(top) + sff_page_of(top) + sff_end, pages, "T$p");
     ASSERT_EQ(pages.at(0).size(), 40u);
     EXPECT_EQ(pages[0][4], "   ##########          ##       " + white.substr(32));
     EXPECT_EQ(pages[0][31], "       ##          ##########   " + white.substr(32));
     EXPECT_EQ(pages[0][32], top[32]);
+    EXPECT_NE(pages.at(1)[4], pages[0][4]); // the number of the page
 }
 
 TEST(fax_document, reports_its_errors) {
