@@ -171,6 +171,7 @@ TEST_F(engine, names_the_line_where_the_run_ended) {
 
 TEST_F(engine, points_to_mistakes_that_show_later) {
     const std::string inner = file("inner.xml", script_of("<exe/>"));
+    const std::string complete = file("complete.xml", script_of(""));
     for (const auto& [script, shown] : std::map<std::string, const char*>{
              {"<test><steps>\n<exe obj='A/>\n" + say("1"), "script.xml:2: the mistake"},
              {"<test><steps>\n<exe obj='A'>\n<say what=1 /></exe>", "unreadable from here: 1 />"},
@@ -178,6 +179,7 @@ TEST_F(engine, points_to_mistakes_that_show_later) {
              {"<test><steps>\n<!--\n" + say("1") + "<!-- -->" + say("2") + "<exe/>",
               "script.xml:2: this comment holds the next one"},
              {"<test><steps>\n<inc file='" + inner + "'/>", "script.xml:2"},
+             {script_of("<inc file='" + complete + "'/><exe/>"), "script.xml\"/></chk>"},
              {script_of(say("1") + "<chk obj='A'/> " + say("2")),
               "script.xml:1: <chk obj='A'/>\n"}, // the script has no line breaks
              {"", "the file is empty"},
@@ -222,6 +224,7 @@ TEST_F(engine, reports_everything_once_and_well_formed) {
                                                    "<t><![CDATA[<i>&]]></t></say></exe>"))
                           .c_str());
     a.then = [&](const script_element&) {
+        EXPECT_TRUE(report().ends_with("</exe>\n")); // the program may crash in this step
         runner.put_back();
         EXPECT_FALSE(runner.next_step_of("B"));
         debug::printf("100%% ]]> %s", "\xff\xc3\xa9");
@@ -377,6 +380,13 @@ TEST_F(engine, program_accepts_reports_and_scripts_on_its_command_line) {
     EXPECT_EQ(behind_head(), begin + end);
     EXPECT_NE(call("-in"), 0);
     EXPECT_NE(call("-out /nowhere/out.xml"), 0);
+
+    // Objects and the mode of the timers carry over from script to script.
+    file("start", script_of("<exe obj='modman'><start cmdline='test_serial S'/></exe>"
+                            "<exe obj='kernel'><set-timer auto='true'/></exe>"));
+    file("call", script_of("<exe obj='S'/><exe obj='kernel'><next-timers within='1'/></exe>"));
+    EXPECT_EQ(call("-in start call call 2>remarks"), 0);
+    EXPECT_EQ(content_of_file(folder + "remarks"), "");
 
     // The program never replaces a script by a report, nor a report that it is to run again.
     EXPECT_NE(call("-out 1 2"), 0);
