@@ -117,6 +117,8 @@ TEST(kernel, steps_answer_its_services) {
             expect_shown(run, "results: " + service.answer + " " + service.answer_without_step);
         }
     }
+    code sets_its_clock(date_set_to_5);
+    EXPECT_EQ(error_of(go + kernel_step("set_date time='6'")), "wrong chk");
 }
 
 TEST(kernel, scripts_set_its_date_and_its_budget) {
@@ -300,4 +302,10 @@ TEST(timer, needs_steps_outside_automatic_mode) {
         EXPECT_EQ(run.error, error);
         expect_shown(run, report);
     }
+    timer_owner owner;
+    code starts_a_timer_at_once([&] {
+        p_timer(owner, 't', 5);
+        return "";
+    });
+    EXPECT_EQ(error_of(go + kernel_step("p_timer ret='T'")), "timer wrongly started");
 }

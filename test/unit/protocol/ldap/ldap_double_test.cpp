@@ -64,6 +64,8 @@ TEST(ldap_double, checks_searches_and_writes) {
         {write("", "<mod op='0' name='e164'>12</mod>"), failed, "mod op dismatch: 0"},
         {write("", "<mod op='2' name='h323'>12</mod>"), failed, "mod type dismatch: h323"},
         {write("", ""), failed, "mods length dismatch"},
+        {write("", "<mod op='2' name='e164'>12</mod><mod op='2' name='h323'>a</mod>"), failed,
+         "mods length dismatch"},
         {write("", "", "&lt;grp name='a'>"), failed, "this is no XML: <grp name='a'>"},
         {write("", "<mod op='2' name='e164'>" + long_value + "3</mod>", long_value + "2"), failed,
          "event 2 mods:"},
