@@ -85,9 +85,12 @@ TEST(event, a_late_answer_does_not_reach_a_new_object_at_the_same_address) {
     const serial_ref remembered(&*asker);
     EXPECT_EQ(remembered.get(), &*asker);
     serial* old = &*asker;
+    asker->send(*asker, greeting{"late"});
     asker.emplace("another");
     EXPECT_EQ(&*asker, old);
     EXPECT_EQ(remembered.get(), nullptr);
+    serial_queue_run();
+    EXPECT_TRUE(asker->received.empty());
 }
 
 TEST(event, a_query_is_answered_before_older_events) {

@@ -250,6 +250,18 @@ TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {
     expect_shown(run, "results: @0 abace5gXx@10 abace5gXxh@16");
 }
 
+TEST(timer, a_step_lets_a_running_timer_expire_early) {
+    timer_owner owner;
+    code under_test([&] {
+        if (owner.timers.empty())
+            owner.start('a', 5);
+        return owner.state();
+    });
+    const script_run run(automatic + go + kernel_step("p_timer ret='T'") +
+                         "<exe obj='T'><serial_timeout/></exe>" + within(9) + go);
+    expect_shown(run, "results: @0 a@9");
+}
+
 TEST(timer, a_system_timer_knows_its_end_in_seconds) {
     timer_owner owner;
     code under_test([&] {

@@ -46,9 +46,11 @@ module_of<whisperer> whisperer_kind("test_whisperer");
 TEST(test_serial, exchanges_events_with_modules_as_their_user_or_not) {
     EXPECT_EQ("", error_of(R"(
         <exe obj="modman"><start cmdline="test_parrot P"/></exe>
-        <exe obj="modman"><start cmdline="test_serial USER P"/></exe>
         <exe obj="modman"><start cmdline="test_serial OTHER /autobind"/></exe>
+        <exe obj="OTHER"><ev dst="P"><test_told what="6"/></ev></exe>
+        <chk obj="OTHER"><ev><test_told what="6"/></ev></chk>
 
+        <exe obj="modman"><start cmdline="test_serial USER P"/></exe>
         <exe obj="OTHER"><ev dst="P"><test_told what="1"/></ev></exe>
         <chk obj="USER"><ev src="$>p"><test_told what="1"/></ev></chk>
         <exe obj="USER"><ev dst="$p"><test_told what="2"/></ev></exe>
