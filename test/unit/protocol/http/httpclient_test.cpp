@@ -121,7 +121,7 @@ TEST_F(http_client, sends_nothing_more_to_a_server_that_is_closing_the_connectio
 TEST_F(http_client, answers_challenges) {
     kernel.random = 0x0a4f113b;
     fetcher user;
-    const httpclient_event_request page{
+    httpclient_event_request page{
         .url = "a.example:81/dir/index.html", .username = "Mufasa", .password = "Circle Of Life"};
     const auto response = [](const char* nc, const char* cnonce) {
         return digest_response({"Mufasa", "testrealm@host.com", "Circle Of Life", "GET",
@@ -153,7 +153,8 @@ TEST_F(http_client, answers_challenges) {
     EXPECT_TRUE(played.read().ends_with(basic("Mufasa:Circle Of Life") + "\r\n"));
     serve(challenge + "\r\n");
     EXPECT_EQ(user.received(), "401:.");
-    user.ask(page); // the user may have corrected the password
+    page.password = "Circle of Life"; // the user has corrected it
+    user.ask(page);
     played.read();
     EXPECT_TRUE(str::contains(serve(challenge + "\r\n"), "Authorization"));
     EXPECT_FALSE(str::contains(kernel.debug, "Circle"));
