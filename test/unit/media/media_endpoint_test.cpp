@@ -1,4 +1,3 @@
-#include "common/os/log_events.h"
 #include "test/unit/media/fake_channel.h"
 #include "test/unit/rig/media_rig.h"
 
@@ -157,10 +156,6 @@ TEST_F(media_endpoints, answer_every_offer) {
     };
     offer(lender);
     lend();
-    // The owner of a borrowed channel knows the call, so it gets the alarms.
-    lent.reports_to->media_error(0x50001, "No Media Data received", "RTP");
-    serial_queue_run();
-    EXPECT_EQ(lender.last<log_event_error>().code, 0x50001u);
     offer(second);
     EXPECT_EQ(second.received(), "");
     offer(third);
@@ -176,6 +171,21 @@ TEST_F(media_endpoints, answer_every_offer) {
     offer(second);
     EXPECT_EQ(fourth.received() + " " + second.received(),
               "CHANNEL_MEDIA_REJECT CHANNEL_MEDIA_REJECT");
+}
+
+// The owner knows the call, so it can log whose audio is missing.
+TEST_F(media_endpoints, pass_alarms_to_the_owner_of_a_borrowed_channel) {
+    event_recorder<> owner;
+    fake_channel lent;
+    owner.partner = &one;
+    owner.send(channel_event_media_initialized{&owner});
+    lent.bind(one);
+    serial_queue_run();
+    if (lent.reports_to)
+        lent.reports_to->media_error(0x50001, "No Media Data received", "RTP");
+    serial_queue_run();
+    EXPECT_EQ(owner.received(), "CHANNEL_MEDIA_BIND LOG_ERROR");
+    owner.send(channel_event_media_unbind{});
 }
 
 // The owner of a lent channel may end before it has asked for its return, or while it is being

@@ -138,7 +138,7 @@ TEST_F(medialib_channel, gets_the_operations_that_a_borrower_gets_as_events) {
                      "CHANNEL_RECORDING(on=1);PH-SEND;PH-FAX-SEND(control=0x3);PH-RTP-DTMF B;");
     borrower.close();
     serial_queue_run();
-    EXPECT_EQ(fake_channel::all.back()->reports_to, &owner); // for alarms at the end of the call
+    EXPECT_EQ(fake_channel::all.at(0)->reports_to, &owner); // it gets audio and alarms again
     owner.close();
     serial_queue_run();
 }
