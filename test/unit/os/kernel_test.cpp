@@ -250,7 +250,7 @@ TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {
     expect_shown(run, "results: @0 abace5gXx@10 abace5gXxh@16");
 }
 
-TEST(timer, a_step_lets_a_running_timer_expire_early) {
+TEST(timer, does_not_expire_again_after_a_step_let_it_expire_early) {
     timer_owner owner;
     code under_test([&] {
         if (owner.timers.empty())

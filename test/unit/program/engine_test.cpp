@@ -179,6 +179,7 @@ TEST_F(engine, points_to_mistakes_that_show_later) {
              {"<test><steps>\n<!--\n" + say("1") + "<!-- -->" + say("2") + "<exe/>",
               "script.xml:2: this comment holds the next one"},
              {"<test><steps>\n<inc file='" + inner + "'/>", "script.xml:2"},
+             // After an include, errors name the outer script again.
              {script_of("<inc file='" + complete + "'/><exe/>"), "script.xml\"/></chk>"},
              {script_of(say("1") + "<chk obj='A'/> " + say("2")),
               "script.xml:1: <chk obj='A'/>\n"}, // the script has no line breaks

@@ -59,7 +59,7 @@ TEST(test_serial, exchanges_events_with_modules_as_their_user_or_not) {
         <exe obj="modman"><start cmdline="test_parrot Q"/></exe>
         <exe obj="OTHER"><ev dst="Q"><test_told what="4"/></ev></exe>
         <chk obj="OTHER"><ev><test_told what="4"/></ev></chk>
-        <exe obj="OTHER"><ev><test_told what="5"/></ev></exe>
+        <exe obj="OTHER"><ev><test_told what="5"/></ev></exe><!-- to Q, the latest sender -->
         <chk obj="OTHER"><ev><test_told/></ev></chk>)"));
 }
 

@@ -97,7 +97,7 @@ TEST(webfax, receives_pages_from_an_independent_terminal) {
         const std::vector<far::page> pages{test_page(one.dense_lines, 4), test_page(100)};
         fax_call call;
         call.connect(coder::t38udp);
-        run_for(119 * ticks_per_second); // the fax may end after the longest wait for its start
+        run_for(119 * ticks_per_second); // the fax may outlast the time limit for its start
         call.order("/in.sff?direction=incoming&trace=true");
         far::fax peer(pages, one.how);
         call.talk_to(peer, one.tamper);

@@ -226,7 +226,7 @@ TEST_F(ip_transport, the_peer_is_notified_when_a_slow_user_has_read) {
             std::string(5000, 'x'));
     EXPECT_EQ(segments(), ". seq 1001 ack 10001 len 0");
     own.send(socket_event_recv{5000});
-    EXPECT_EQ(segments(), ". seq 1001 ack 10001 len 0");
+    EXPECT_EQ(segments(), ". seq 1001 ack 10001 len 0"); // announces the larger window
 }
 
 TEST_F(ip_transport, tiny_segments_take_little_memory) {
