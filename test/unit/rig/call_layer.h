@@ -9,6 +9,7 @@
 #include "test/unit/no_script.h"
 
 #include <span>
+#include <stdexcept>
 
 namespace tarv_os {
 
@@ -37,7 +38,7 @@ public:
                 if (facility.held_event() && facility.held_event()->is<E>())
                     return *facility.held_event()->as<E>();
         }
-        fail(lib_string("no %s came", E::type.name).c_str());
+        throw std::logic_error(lib_string("no %s came", E::type.name)); // fails only this test
     }
     void forget() {
         events.clear();

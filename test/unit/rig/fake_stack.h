@@ -48,7 +48,9 @@ public:
     std::string digits() const { return channel_ ? channel_->digits : ""; }
     // These functions access all other events sent to the call's channel, and send an event from
     // the channel.
-    event_recorder<>& media() const { return *channel_; }
+    event_recorder<>& media() const {
+        return channel_ ? *channel_ : throw std::logic_error("the call has no channel");
+    }
     void send_from_channel(event e);
 
     // If true, the endpoint can't be reached: any event for it ends the call.
