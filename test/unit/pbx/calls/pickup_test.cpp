@@ -294,14 +294,14 @@ TEST(pbx_park, a_phone_gets_the_requested_position_or_the_lowest_free_one) {
     EXPECT_EQ(results, "1 0 2 refused");
 }
 
-static void set_clock(int hour, int minute, int second, int year = 2020) {
-    const std::tm day{.tm_sec = second,
+static void set_clock(int hour, int minute, int second, int year = 2020, int day = 1) {
+    const std::tm now{.tm_sec = second,
                       .tm_min = minute,
                       .tm_hour = hour,
-                      .tm_mday = 1,
+                      .tm_mday = day,
                       .tm_year = year - 1900,
                       .tm_isdst = -1};
-    kernel::set_date(kernel::local_to_date(day));
+    kernel::set_date(kernel::local_to_date(now));
 }
 
 TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
@@ -328,9 +328,9 @@ TEST(pbx_wakeup, a_daily_call_comes_every_day_on_which_its_condition_holds) {
     office rig;
     rig.put_user("bob", "20",
                  {"<wakeup h='7' bool='workday' mult='true'/>", "<wakeup h='8' mult='true'/>"});
-    for (int day = 0; day < 2; ++day)
+    for (const int day : {1, 2})
         for (const int hour : {7, 8, 20}) {
-            set_clock(hour, 0, 0);
+            set_clock(hour, 0, 0, 2020, day);
             rig.wait(10);
             EXPECT_EQ(rig.bob.call() != nullptr, hour == 8) << hour << ":00 on day " << day;
         }
