@@ -130,6 +130,18 @@ TEST(relay_routes, a_counter_counts_its_party_also_after_a_transfer) {
     }
 }
 
+TEST(relay_routes, a_phone_dialled_digit_by_digit_is_counted_once) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /type ep /alias 20",
+                   "route RT0 /from GW1 /to GW2 ->,,,,GW2,,phones,1"});
+    const context_t phone = rig.stack().admit("20");
+    sig_event_setup setup = rig.setup_to("2");
+    setup.sending_complete = false;
+    const fake_call_ptr caller = rig.line("GW1").offer(std::move(setup));
+    caller->send(sig_event_info{.cdpn = party_number::from_text("0")});
+    EXPECT_TRUE(rig.line("GW2").take_call(phone));
+    EXPECT_EQ(rig.command("counts"), "phones 1\r\n");
+}
+
 std::string without(std::string text, const char* from, const char* through) {
     for (size_t at; (at = text.find(from)) != text.npos;)
         text.erase(at, text.find(through, at + strlen(from)) + 1 - at);
@@ -444,18 +456,14 @@ TEST(relay_registrar, an_alias_belongs_to_one_endpoint_with_the_password) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "route RT0"});
     rig.vars.create("GW2", "AUTH", -1, "secret", vars_type::password);
     rig.update({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /type ep /pwd * /alias 20:anna,21",
-                "route RT0 /from GW1 /to GW2 ->,,,,GW2,,phones,1"});
+                "route RT0 /from GW1 /to GW2 ->"});
     fake_stack& stack = rig.stack();
     EXPECT_FALSE(stack.admit("20"));
     EXPECT_FALSE(stack.admit("22", {.authenticated = 1}));
     const context_t anna = stack.admit("anna", {.authenticated = 1});
     ASSERT_TRUE(anna);
     EXPECT_FALSE(stack.admit("20", {.authenticated = 1}));
-    sig_event_setup setup = rig.setup_to("2"); // incomplete, so it doesn't count as a call
-    setup.sending_complete = false;
-    rig.line("GW1")
-        .offer(std::move(setup))
-        ->send(sig_event_info{.cdpn = party_number::from_text("0")});
+    rig.dial("GW1", "20");
     EXPECT_TRUE(rig.line("GW2").take_call(anna));
     stack.unregister(anna);
     EXPECT_TRUE(stack.admit("20", {.authenticated = 1}));

@@ -217,16 +217,21 @@ TEST(radio_supervision, reports_a_missing_radio_once) {
     EXPECT_EQ(rig.alarms(), "");
     run_for(1);
     EXPECT_EQ(rig.alarms(), "+30204 DECT: ZB11-01\n");
-    const dect_test_radio other = rig.add_radio("ZB11-02");
+    rig.add_radio("ZB11-02");
     EXPECT_EQ(rig.alarms(), "");
     rig.add_radio("ZB11-01");
     EXPECT_EQ(rig.alarms(), "-30204 DECT: ZB11-01\n");
+}
 
-    other.leave();
+TEST(radio_supervision, the_alarm_ends_when_an_administrator_deletes_the_missing_radio) {
+    dect_master_rig rig;
+    const dect_test_radio radio = rig.add_radio("ZB11-01");
+    run_for(15000);
+    radio.leave();
     run_for(9000);
-    EXPECT_EQ(rig.alarms(), "+30204 DECT: ZB11-02\n");
-    rig.command("xml-radios /del ZB11-02"); // the administrator removes the broken radio
-    EXPECT_EQ(rig.alarms(), "-30204 DECT: ZB11-02\n");
+    EXPECT_EQ(rig.alarms(), "+30204 DECT: ZB11-01\n");
+    rig.command("xml-radios /del ZB11-01");
+    EXPECT_EQ(rig.alarms(), "-30204 DECT: ZB11-01\n");
 }
 
 } // namespace tarv_os

@@ -92,7 +92,7 @@ TEST(client_contacts, a_contact_gets_no_new_name_while_it_is_watched) {
 TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     client_rig rig;
     rig.add_account("anna", "10", "", {"<profile id='1' name='.'><c id='1' num='20'/></profile>"});
-    const pbx_phone bobs_phone = rig.add_account("bob", "20", "", {"<presence c='im:' n='old'/>"});
+    const pbx_phone bobs_phone = rig.add_account("bob", "20");
     const pbx_phone carols_phone = rig.add_phone("carol", "30");
     pbx_client_app anna(rig, "anna"), bob(rig, "bob");
     EXPECT_PRED_FORMAT2(testing::IsSubstring,
@@ -111,7 +111,6 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
              {"allow-add", grants("/name anna /online true /presence true"), "<update-unallowed/>"},
              {"presence-update",
               {{"activity", "busy"}, {"note", "dentist"}},
-              "<update-presence activity='busy' note='dentist' display-note='old'/>"
               "<update-presence activity='busy' note='dentist'"
               " display-activity='busy' display-note='dentist'/>"},
          });
@@ -179,7 +178,7 @@ TEST(client_contacts, each_report_of_another_pbx_is_shown) {
             fty_event_presence_notify{.activity = presence::away, .contact = "tel:"});
         EXPECT_EQ(anna.updates(), away);
     }
-    there->hang_up();
+    there->hang_up(); // the other PBX is down
     EXPECT_EQ(anna.updates(), "<update-contact-presence id='1'/>"
                               "<update-contact-state id='1' state='down'/>");
 }
@@ -284,6 +283,14 @@ TEST(client_contacts, a_user_keeps_their_presence_under_a_new_name) {
     play(anna, {{"presence-update",
                  {{"activity", "lunch"}, {"note", ""}},
                  "<update-presence activity='lunch' display-activity='lunch'/>"}});
+}
+
+TEST(client_contacts, a_note_from_the_client_replaces_that_of_a_chat_program) {
+    client_rig rig;
+    rig.add_account("anna", "10", "", {"<presence c='im:' n='old'/>"});
+    pbx_client_app anna(rig, "anna");
+    anna.ask("presence-update", {{"activity", "busy"}, {"note", "dentist"}});
+    EXPECT_TRUE(anna.updates().ends_with(" display-activity='busy' display-note='dentist'/>"));
 }
 
 TEST(client_contacts, the_client_is_notified_when_the_lists_are_full) {
