@@ -142,6 +142,7 @@ TEST_F(soap_over_http, sessions_outlive_connections) {
     EXPECT_EQ(bert.call("Echo", "<session>1</session><key>78</key>"), unknown);
     EXPECT_EQ(status(), "<soap><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/></soap>");
+    // Another account can't use the session, even with the right key.
     EXPECT_EQ(soap_client(module, {.user = "dora"}).call("Echo", right), unknown);
     for (int i = 0; i < 2; ++i) // the first poll gets the welcome, the second one waits
         anna.call("Poll", "<session>1</session>");

@@ -121,7 +121,7 @@ TEST(feature_codes, a_user_hears_a_waiting_call_until_the_caller_gives_up) {
     EXPECT_EQ(phone->media().received(), "PH-TONE-OFF");
 }
 
-TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone) {
+TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone_until_it_dials) {
     phone_at_a_port rig;
     const auto heard = [&] {
         sig_event_setup setup = rig.relay.setup_to("");
@@ -208,7 +208,8 @@ TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_p
     EXPECT_EQ(request->last<fty_event_diversion_activate>().diverted_to.number.digits(), "030");
     request->send(sig_event_conn{
         .facilities = {{event_to_packet(fty_event_diversion_activate_result{.error = 1})}}});
-    EXPECT_FALSE(str::contains(phone->received(), "SIG_DISC")) << "confirmed";
+    EXPECT_FALSE(str::contains(phone->received(), "SIG_DISC"))
+        << "the network has refused the diversion";
     // The relay places a call without a number, so that the user hears the dial tone.
     EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), "");
     request->hang_up();
@@ -317,7 +318,7 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     EXPECT_TRUE(first_request->is_over());
     request->answer();
 
-    run_for(600 * ticks_per_second);
+    run_for(600 * ticks_per_second); // the party returns after ten minutes
     request->send_facility(fty_event_cc_exec_possible{});
     EXPECT_FALSE(rig.port->take_call()); // the user is still on the phone
     phone->hang_up();
@@ -330,7 +331,7 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     EXPECT_EQ(completed->setup().cdpn.digits(), "030");
     completed->answer();
     EXPECT_TRUE(recall->reconnected_with(*completed));
-    run_for(60 * ticks_per_second);
+    run_for(60 * ticks_per_second); // only an unanswered callback ends after 30 seconds
     EXPECT_FALSE(recall->is_over());
     completed->hang_up();
     EXPECT_TRUE(recall->is_over());
@@ -384,7 +385,7 @@ TEST(feature_codes, a_caller_who_reaches_a_busy_party_can_request_a_callback) {
     request->send_facility(fty_event_cc_exec_possible{});
     const fake_call_ptr recall = rig.port->take_call();
     ASSERT_TRUE(recall);
-    run_for(30 * ticks_per_second); // the user has left
+    run_for(30 * ticks_per_second); // the user doesn't answer the callback
     EXPECT_TRUE(recall->received().ends_with("SIG_DISC"));
     recall->hang_up();
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));

@@ -88,7 +88,7 @@ TEST(relay_admin, the_alarm_for_a_lost_registration_ends_when_the_trunk_register
     EXPECT_EQ(log.received(), "LOG_ALARM");
     rig.update({"gateway GW1 - /type gk-ep /addr 192.0.2.1 /alias 20 /name Town"});
     serial_queue_run(); // deletes the old interface
-    EXPECT_EQ(log.received(), "");
+    EXPECT_EQ(log.received(), "") << "the trunk is still unregistered";
     rig.line("GW1").come_up({});
     EXPECT_EQ(log.received(), "LOG_ALARM_CLEAR");
 }

@@ -62,13 +62,13 @@ TEST(relay_transfer, a_ring_of_calls_is_released) {
         }
 }
 
-// A branch dials 8 before the numbers of the head office.
+// A branch dials 8 before the numbers of the head office. Only a transfer after a consultation
+// undoes the map of the route, so the map of the blind transfer doesn't change the number.
 TEST(relay_transfer, a_branch_sees_the_new_party_with_the_number_that_it_must_dial) {
-    for (const bool asks_first : {false, true}) {
-        relay_rig rig(
-            {"gateway GW1 - /addr 192.0.2.1",
-             "gateway GW2 - /addr 192.0.2.2 /cdpn-in 8-> /cgpn-out ->8",
-             lib_string("route RT0 /from GW1 GW2 /to GW1 7->%s", asks_first ? "17" : "7")});
+    for (const auto& [asks_first, map] : {std::pair(false, "7->7"), {true, "7->17"}}) {
+        relay_rig rig({"gateway GW1 - /addr 192.0.2.1",
+                       "gateway GW2 - /addr 192.0.2.2 /cdpn-in 8-> /cgpn-out ->8",
+                       lib_string("route RT0 /from GW1 GW2 /to GW1 %s", map)});
         const fake_call_ptr caller = rig.dial("GW2", "871"), user = rig.line("GW1").take_call();
         user->answer();
         if (asks_first) {

@@ -159,7 +159,7 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.states(), "Down Active ");
     rig.cut = {};
     rig.run(30);
-    // The primary trunk can still take over again.
+    // A new configuration doesn't keep the primary trunk from taking over again.
     rig.update("/mode ACTIVE /prot PLENVAR /trunk-log /log " + options);
     rig.run(60);
     EXPECT_EQ(rig.states(), "Active Standby ");

@@ -324,7 +324,7 @@ TEST(dect_pages, import_their_own_exports) {
                               "J\xc3\xb6rg;;30;;;;;;\r\n";
     users_admin_client client(rig.users());
     constexpr char taken[] = "<info status='ok' name='Import file'/>";
-    EXPECT_EQ(client.upload(2, users + "Otto;;20\r\n"), taken); // Ben has this number
+    EXPECT_EQ(client.upload(2, users + "Otto;;20\r\n"), taken); // skipped: Ben has this number
     EXPECT_TRUE(str::contains(client.command("show-import"), "<user cn=\"Anna\""));
     EXPECT_EQ(client.command("do-import"),
               "<import status=\"ok\" counter=\"3\" error-counter=\"0\"/>");

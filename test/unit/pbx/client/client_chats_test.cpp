@@ -224,7 +224,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     };
     // The dialled number ends in the number of seats, at most 99.
     EXPECT_EQ(dialled("7"), "707");
-    EXPECT_EQ(dialled(""), ""); // a chat can have only one conference at a time
+    EXPECT_EQ(dialled(""), ""); // the chat already calls a conference
     phones().open_calls().front()->hang_up();
     anna.ask("im-audioconf", {{"id", "0"}, {"hw", "none"}, {"reserve", ""}});
     EXPECT_EQ(dialled("120"), "799");
@@ -238,7 +238,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     EXPECT_EQ(anna.updates(), "<update-im-uc id='0' audioconf='tel:703'/>"
                               "<update-call id='0' state='connected' number='703' name='room'/>");
     EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='tel:703' direction='incoming'/>");
-    EXPECT_EQ(dialled("7"), "707"); // the first conference has begun, so another one may follow
+    EXPECT_EQ(dialled("7"), "707"); // the first conference has answered
 }
 
 TEST_F(pbx_client_chatting, a_conference_called_by_a_mobile_gets_a_number) {

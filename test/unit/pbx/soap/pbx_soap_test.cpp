@@ -283,7 +283,7 @@ TEST_F(pbx_soap, calls_are_parked_picked_up_and_redirected) {
     EXPECT_EQ(carol.call()->last<fty_event_ct_setup>().transferring.digits(), "10");
 }
 
-TEST_F(pbx_soap, a_parked_call_is_picked_up_only_by_name) {
+TEST_F(pbx_soap, a_pickup_without_a_name_takes_the_oldest_ringing_call) {
     const pbx_phone dan = add_phone("dan", "40"), eve = add_phone("eve", "50");
     put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
     put_user("bob", "20", {"<grp name='sales' mode='active'/>"});
@@ -293,8 +293,7 @@ TEST_F(pbx_soap, a_parked_call_is_picked_up_only_by_name) {
     ask("UserPark", tag("call", polled_call()));
     ring(dan, "30", carol);
     ring(eve, "20", bob);
-    // A call that has ended isn't replaced by another one. Without a name, the oldest comes first.
-    EXPECT_EQ(ask("UserPickup", of_anna + "<call>999</call>"), "0");
+    EXPECT_EQ(ask("UserPickup", of_anna + "<call>999</call>"), "0"); // a call that has ended
     for (const char* caller : {"40", "50"}) {
         EXPECT_NE(ask("UserPickup", of_anna), "0");
         EXPECT_EQ(anna.call()->setup().cgpn.digits(), caller);
