@@ -157,6 +157,8 @@ TEST(feature_codes, a_locked_phone_calls_only_for_help) {
         digit_by_digit->hang_up();
         EXPECT_FALSE(rig.outside->take_call());
     }
+    rig.port->offer(rig.relay.setup_to("*421#"));
+    EXPECT_EQ(rig.vars.value("RAB1", "FC"), "lock");
 }
 
 TEST(feature_codes, a_phone_withholds_its_number_also_on_the_next_line) {

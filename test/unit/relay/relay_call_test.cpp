@@ -193,6 +193,25 @@ TEST(relay_call, digits_arrive_one_by_one_and_the_call_is_recorded) {
     EXPECT_EQ(without(rig.recorded(), "ref=", "&"), record("B", "out") + record("A", "in"));
 }
 
+TEST(relay_call, a_number_ends_with_a_pause) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->,,,,GW2,b"}));
+    for (const std::string later : {"", "3"}) {
+        sig_event_setup setup = rig.setup_to("12");
+        setup.sending_complete = false;
+        const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
+        if (!later.empty()) {
+            run_for(3 * ticks_per_second);
+            in->send(sig_event_info{.cdpn = party_number::from_text(later)});
+        }
+        run_for(3 * ticks_per_second);
+        EXPECT_FALSE(rig.line("GW2").take_call());
+        run_for(ticks_per_second);
+        const fake_call_ptr out = rig.line("GW2").take_call();
+        ASSERT_TRUE(out);
+        EXPECT_EQ(out->setup().cdpn.digits(), "12" + later);
+    }
+}
+
 TEST(relay_call, digits_after_the_end_of_a_number_complete_no_barred_one) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to DISC,52 0900-> /to GW2 0->,,,,,b"}));
     sig_event_setup setup = relay_rig::setup_to("09#");
@@ -339,14 +358,17 @@ TEST(relay_call, only_maps_up_to_the_selected_one_send_digits_after_the_answer) 
     EXPECT_EQ(out->digits(), "7");
 }
 
-TEST(relay_call, a_disabled_port_places_no_calls) {
+TEST(relay_call, a_disabled_port_neither_places_nor_gets_calls) {
     relay_surroundings surroundings;
     const auto port = start_module<fake_signaling>("test_fake_signaling", "TEL1");
     const started_relay relay({"gateway GW1 - /addr 192.0.2.1", "interface TEL1 - - - /disabled",
-                               "route RT0 /from TEL1 /to GW1 ->"},
+                               "route RT0 /from TEL1 /to GW1 ->",
+                               "route RT1 /from GW1 /to TEL1 -> /to GW1 ->"},
                               {});
     EXPECT_FALSE(port->offer(relay.setup_to("5")));
     EXPECT_EQ(port->refusal.value(), cause_destination_out_of_order);
+    relay.dial("GW1", "5");
+    EXPECT_TRUE(relay.line("GW1").take_call());
 }
 
 TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {

@@ -26,6 +26,7 @@ TEST(relay_forms, saving_the_number_maps_keeps_all_else_of_an_interface) {
         EXPECT_EQ(rig.command("submit-maps /save OK /id GW1 /ton n /in 30 /out 030 /map /cgpn-in"),
                   R"(<ifs state="ok"/>)");
         EXPECT_TRUE(str::contains(rig.lines()[0], " /cgpn-in n30->030")) << rig.lines()[0];
+        rig.command("submit-maps /save Cancel /id GW1");
         EXPECT_NE(rig.command("xml-ifs /id GW1"), before);
         rig.command("submit-maps /save OK /id GW1");
         EXPECT_EQ(rig.command("xml-ifs /id GW1"), before) << rig.lines()[0];
@@ -141,11 +142,33 @@ TEST(relay_forms, the_port_of_a_peer_is_kept_with_its_address) {
 
 TEST(relay_forms, each_map_of_a_route_is_changed_separately) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
-                   "route RT0 /from GW1 /to GW1 1->1,,7->8 /to GW2 2->2"});
+                   "route RT0 /from GW1 /to GW1 1->1,,7->R8 /to GW2 2->2"});
     rig.command("submit-route /save Delete /rt RT0 /map 1");
-    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,7:->8,,GW1,,,,");
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,7:->R8,,GW1,,,,");
     rig.command("submit-route /save OK /rt RT0 /map 0 /GW1 on /in 3 /out 1 /dst GW1");
-    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 3->1::,,7:->8,,GW1,,,,");
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 3->1::,,7:->R8,,GW1,,,,");
+}
+
+TEST(relay_forms, a_phone_is_added_to_a_registrar_with_a_password) {
+    relay_rig rig({"gateway GW1 - /type ep /alias 20:anna /pwd *"});
+    const std::string password = " pwd=\"********\"";
+    EXPECT_TRUE(str::contains(rig.command("xml-ifs /id GW1"), password));
+    const std::string page = rig.command(
+        "submit-voip /save Apply /id GW1 /prot H323 /voip-type ep /pwd ******** /pwd1 ******** "
+        "/e164 20 /h323 anna /alias /e164 21 /alias");
+    EXPECT_TRUE(str::contains(page, password)) << page;
+    EXPECT_TRUE(rig.lines()[0].ends_with(" /alias 20:anna,21:")) << rig.lines()[0];
+}
+
+TEST(relay_forms, the_automatic_routes_of_a_port_are_not_added_again_after_a_change) {
+    const relay_surroundings given;
+    const auto port = start_module<fake_signaling>("test_fake_signaling", "TEL1");
+    started_relay rig({"interface TEL1 - RAB1 - /reg H323 /reg.addr 192.0.2.9 /reg.alias 20",
+                       "route RT0", "route RT1", "route RT2", "route RT3", "route REG"},
+                      {});
+    rig.command("submit-route /save OK /rt RT0 /map 0 /TEL1 on /in 0 /out 49 /dst RAB1");
+    const std::string page = rig.command("xml-routes");
+    EXPECT_TRUE(str::contains(page, "out=\"49\"") && !str::contains(page, "RT2")) << page;
 }
 
 TEST(relay_forms, an_old_page_deletes_no_map_that_has_moved_up) {
