@@ -89,13 +89,16 @@ TEST(dect_feature_codes, play_the_tones_and_show_the_texts_of_a_call_manager) {
 }
 
 TEST(dect_feature_codes, pass_on_the_cause_of_a_rejection_to_the_caller) {
-    feature_rig rig;
-    const fake_call_ptr pbx = rig.call_handset();
-    const fake_call_ptr handset = rig.ringing_at(rig.kitchen);
-    handset->alert();
-    handset->send(sig_event_disc{.cause = cause_ie::of(cause_user_busy)});
-    EXPECT_TRUE(handset->closed());
-    EXPECT_EQ(pbx->cause(), cause_user_busy);
+    for (const uint8_t cause : {cause_user_busy, cause_destination_out_of_order}) {
+        feature_rig rig("/enable", "D", "/prot SIP");
+        const fake_call_ptr pbx = rig.call_handset();
+        const fake_call_ptr handset = rig.ringing_at(rig.kitchen);
+        handset->alert();
+        handset->send(sig_event_disc{.cause = cause_ie::of(cause)});
+        EXPECT_TRUE(handset->closed());
+        EXPECT_EQ(pbx->cause(), cause);
+        EXPECT_FALSE(str::contains(pbx->received(), "SIG_FACILITY")) << "no forwarding is set";
+    }
 }
 
 TEST(dect_feature_codes, enable_do_not_disturb) {
