@@ -407,6 +407,13 @@ TEST(pbx_trunk, a_forwarded_call_has_public_numbers) {
     // People behind another gateway are called through the PBX.
     rig.add_gateway("lab", "6").dial("0123", "612");
     EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "030555612");
+
+    // Somebody outside forwards a call to Anna, who can call them back.
+    rig.line.dial(
+        pbx_phone::setup_to("10", facility_list(fty_event_diverting_leg2{
+                                      .diverting = {party_number::from_text("9040888")}})));
+    EXPECT_EQ(rig.anna.call()->last<fty_event_diverting_leg2>().diverting.number.digits(),
+              "0040888");
 }
 
 TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
@@ -633,6 +640,8 @@ TEST(pbx_trunk, calls_survive_a_change_but_not_the_deletion_of_the_trunk) {
     trunk_office rig("num-name='b' num-prefix='99'");
     const conversation talk = rig.connect(rig.anna, "0123", rig.line);
     const fake_call_ptr dialling = rig.call_in("9", false);
+    rig.put_entry("line", {{"dn", "Outside"}}); // isn't a change of the trunk's settings
+    EXPECT_FALSE(dialling->closed());
     rig.configure("");
     EXPECT_TRUE(dialling->closed());
     EXPECT_FALSE(talk.caller->is_over());
