@@ -444,6 +444,18 @@ TEST(pbx_conference, ends_a_call_with_a_wrong_pin) {
     }
 }
 
+TEST(pbx_conference, a_caller_who_is_asked_again_enters_the_whole_pin) {
+    conference_office rig;
+    const pbx_phone mcu = rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "512");
+    anna.report("EOF"), anna.report("EOF");
+    anna.type("47");
+    rig.wait(9);
+    anna.type("4711");
+    rig.send_new_offer(anna, "anna");
+    EXPECT_TRUE(mcu.call());
+}
+
 TEST(pbx_conference, ends_the_call_of_a_caller_who_enters_nothing) {
     conference_office rig;
     rig.register_phone("mcu");
@@ -594,7 +606,11 @@ TEST(pbx_conference, relays_a_chat) {
 TEST(pbx_conference, builds_its_element_from_options) {
     pbx_rig rig;
     std::string line = "/room-number-length 2 /with-reservations on /pin 7 /mcu-device.hw m "
-                       "/mcu-device.video /mcu-device.numbers 1,2 /mcu-device.end";
+                       "/mcu-device.video /mcu-device.numbers 1,2 /mcu-device.end "
+                       "/static-room.room-number 12 /static-room.number-of-channels 3 "
+                       "/static-room.pin 4711 /static-room.end "
+                       "/static-room.room-number 13 /static-room.number-of-channels 3 "
+                       "/static-room.end";
     for (int i = 0; i < 2; i++)
         line += " /reservation.room-number 1234 /reservation.number-of-channels 3 "
                 "/reservation.start-date 29.02.2023 /reservation.start-time 10:30 /reservation.end";
@@ -606,6 +622,8 @@ TEST(pbx_conference, builds_its_element_from_options) {
     EXPECT_EQ(config.pin, "0007");
     EXPECT_EQ(config.devices.at(0).dump(), "      mcu-device: m, flags: -, number of channels: 0, "
                                            "media: video | numbers: 1 2\r\n");
+    EXPECT_EQ(config.static_rooms.at(0).pin, "4711");
+    EXPECT_EQ(config.static_rooms.at(1).pin, "");
     ASSERT_EQ(config.reservations.size(), 1u);
     EXPECT_EQ(config.reservations[0].number, 34u);
     EXPECT_NE(config.reservations[0].reserved->id, guid{});
