@@ -289,12 +289,15 @@ TEST(pbx_registrar, provisions_phones) {
                 sent += lib_string("%u:%s ", data->cmd, data->data.str());
         return sent;
     };
+    rig.put_user("all", "", {"<pseudo type='config'/>", "<phone a=\"0\"/>"});
     rig.put_user("staff", "",
-                 {"<user phone-config='true'/>", "<pseudo type='config'/>", "<phone a=\"1\"/>"});
+                 {"<user phone-config='true' config='all'/>", "<pseudo type='config'/>",
+                  "<phone a=\"1\"/>"});
     rig.add_phone("plain", "20", {"<phone/>"});
     const pbx_phone anna =
         rig.add_phone("anna", "10", {"<user config='staff'/>", "<phone b=\"2\"/>"});
-    EXPECT_EQ(provisioned(), "1:<phone a=\"1\"/><phone b=\"2\"/> 2: ");
+    // Of two values for one setting, the phone uses the last.
+    EXPECT_EQ(provisioned(), "1:<phone a=\"0\"/><phone a=\"1\"/><phone b=\"2\"/> 2: ");
 
     rig.put_entry("anna", {{"dn", "Anna"}});
     EXPECT_EQ(provisioned(), "");
