@@ -47,7 +47,7 @@ bool click_to_dial_call::intercept_recv(event& e) {
         if (find_facility<fty_event_ct_initiate_result>(fty_packets_to_events(message->facilities)))
             leg()->release();
     } else if (const auto* disconnect = e.as<sig_event_disc>()) {
-        leg()->release(disconnect->cause); // otherwise the call to the phone would never end
+        leg()->release(disconnect->cause); // the PBX itself would send no cause
     }
     return true;
 }
