@@ -123,21 +123,22 @@ TEST(pbx_diversion, a_sender_excepted_by_a_rule_may_also_forward_others) {
         }
 }
 
-TEST(pbx_diversion, a_second_diversion_keeps_the_number_called_first) {
+TEST(pbx_diversion, later_diversions_keep_the_number_called_first) {
     office rig;
-    const pbx_phone dave = rig.add_phone("dave", "40");
+    const pbx_phone mailbox = rig.add_phone("mailbox", "50");
+    rig.put_user("dave", "40", {rule("cfu", "50")});
     rig.put_user("bob", "20", {rule("cfb", "30")});
     set_forward(rig.user("carol"), diversion_kind::cfu, sig_party::from_text("dave"));
     EXPECT_EQ(get_forward(rig.user("carol"), diversion_kind::cfu)->name.utf8(), "dave");
 
     rig.anna.dial("20");
     rig.bob.call()->hang_up(cause_user_busy);
-    const fake_call_ptr in = dave.call();
+    const fake_call_ptr in = mailbox.call();
     const auto& diverted = in->last<fty_event_diverting_leg2>();
     EXPECT_EQ(lib_string("%u %s:%u %s:%u", diverted.counter,
                          diverted.original_called.number.digits(), diverted.original_reason,
                          diverted.diverting.number.digits(), diverted.reason),
-              "2 20:2 30:1");
+              "3 20:2 40:1");
 
     clear_forward(rig.user("carol"), diversion_kind::cfu);
     rig.anna.dial("30");
@@ -457,6 +458,17 @@ TEST(pbx_fork, a_call_that_colleagues_refuse_rings_at_others_and_then_follows_th
         EXPECT_FALSE(rig.carol.call()) << "Bob himself has refused";
         EXPECT_TRUE(dora.call()) << static_cast<int>(refusal);
     }
+}
+
+TEST(pbx_fork, voicemail_gets_an_unanswered_call_though_the_desk_phone_was_busy) {
+    office rig;
+    const pbx_phone voicemail = rig.add_phone("voicemail", "40");
+    rig.put_user("bob", "20", {"<fork e164='30'/>", rule("cfnr", "40")});
+    const fake_call_ptr desk = rig.ring(rig.anna, "20", rig.bob).called;
+    rig.carol.call()->alert();
+    desk->hang_up(cause_user_busy);
+    rig.wait(15);
+    EXPECT_TRUE(voicemail.call());
 }
 
 TEST(pbx_fork, one_busy_phone_can_make_its_user_busy) {

@@ -366,8 +366,10 @@ TEST(pbx_mobility, a_second_call_waits_and_is_answered_or_rejected) {
 
     rig.carol.dial("20")->hang_up();
     carol = rig.carol.dial("20");
+    EXPECT_TRUE(rig.leg_of("carol").state().has(call_flag::waiting));
     rig.press(mobile, "**2");
     EXPECT_TRUE(carol->reconnected_with(*mobile));
+    EXPECT_FALSE(rig.leg_of("carol").state().has(call_flag::waiting));
     rig.press(mobile, "**4");
     EXPECT_TRUE(carol->reconnected_with(*anna));
     EXPECT_TRUE(mobile->closed());
