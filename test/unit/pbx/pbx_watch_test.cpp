@@ -160,12 +160,13 @@ TEST(pbx_watching, reports_presence_and_the_rights_to_show_it) {
     EXPECT_EQ(rig.user("bob").watchers().unallowed().at(0).address.cn, "anna");
 
     const pbx_phone bob = rig.register_phone("bob");
-    EXPECT_EQ(ask_for(bob, "10",
-                      facility_list(fty_event_presence_publish{.activity = presence::lunch,
-                                                               .note = "back at 2"}))
-                  ->cause(),
-              16);
-    EXPECT_EQ(app.heard(), "tel:open,0, | tel:open,9,back at 2 |");
+    EXPECT_EQ(
+        ask_for(bob, "10",
+                facility_list(fty_event_presence_publish{
+                    .status = presence::closed, .activity = presence::lunch, .note = "back at 2"}))
+            ->cause(),
+        16);
+    EXPECT_EQ(app.heard(), "tel:open,0, | tel:closed,9,back at 2 |");
     rig.user("bob").watchers().set_allow(
         "anna", false, pbx_right::online | pbx_right::activity | pbx_right::on_the_phone);
     EXPECT_EQ(app.heard(), "rights(25)");
@@ -180,6 +181,11 @@ TEST(pbx_watching, reports_presence_and_the_rights_to_show_it) {
     rig.stack().unregister(bob.reference);
     EXPECT_EQ(app.heard(), "tel:open,0, im:open,0, | im:open,0, |");
 
+    rig.delete_entry("bob");
+    EXPECT_EQ(app.heard(), "down");
+    rig.put_user("bob", "20");
+    run_for(20 * ticks_per_second);
+    EXPECT_EQ(app.heard(), "up(20,0) |");
     rig.put_entry("bob", {{"e164", "21"}});
     EXPECT_EQ(app.heard(), "down");
 }

@@ -258,7 +258,9 @@ TEST(pbx_mobility, the_ringing_tone_of_its_network_is_an_alert_if_configured) {
         mobile_office rig("", object);
         rig.stack().unregister(rig.bob.reference);
         const fake_call_ptr anna = rig.anna.dial("20");
-        rig.line.call()->send(sig_event_progress{.in_band_info = true});
+        const fake_call_ptr mobile = rig.line.call();
+        mobile->send(sig_event_progress{.in_band_info = true});
+        mobile->send(sig_event_progress{.in_band_info = true});
         EXPECT_EQ(anna->received(), heard);
     }
 }

@@ -287,6 +287,7 @@ TEST(pbx_transfer, a_phone_that_hangs_up_before_the_refusal_gets_the_held_party_
         if (again) {
             again->answer();
             EXPECT_TRUE(anna->reconnected_with(*again));
+            EXPECT_FALSE(rig.leg_of("anna").state().has(call_flag::waiting));
         }
     }
 }
