@@ -256,6 +256,13 @@ TEST_F(client_calls, name_a_withheld_party_only_if_the_user_has_dialled_it) {
                   dialled != std::string_view("40"));
         out->hang_up();
     }
+
+    const pbx_phone south = add_phone("south", "8", {"<pseudo type='loc'/>"});
+    put_entry("eve", {{"h323", "eve"}, {"e164", "60"}, {"loc", "south"}});
+    forget_updates();
+    bob.dial("60");
+    south.call()->send(sig_event_conn{.cn = party_number::from_text("R30")});
+    EXPECT_FALSE(str::contains(of_bob.updates(), "carol"));
 }
 
 TEST_F(client_calls, do_not_name_a_withheld_user_who_transfers_them) {
