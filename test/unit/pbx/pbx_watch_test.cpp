@@ -181,13 +181,22 @@ TEST(pbx_watching, reports_presence_and_the_rights_to_show_it) {
     rig.stack().unregister(bob.reference);
     EXPECT_EQ(app.heard(), "tel:open,0, im:open,0, | im:open,0, |");
 
+    rig.put_entry("bob", {{"e164", "21"}});
+    EXPECT_EQ(app.heard(), "down");
+}
+
+TEST(pbx_watching, continues_when_a_deleted_user_is_added_again) {
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    rig.put_user("bob", "20");
+    watching_app app;
+    app.monitor = monitor_presence(rig.user("anna"), app, sig_party::from_text("20"));
+    EXPECT_EQ(app.heard(), "up(20,0) |");
     rig.delete_entry("bob");
     EXPECT_EQ(app.heard(), "down");
     rig.put_user("bob", "20");
     run_for(20 * ticks_per_second);
     EXPECT_EQ(app.heard(), "up(20,0) |");
-    rig.put_entry("bob", {{"e164", "21"}});
-    EXPECT_EQ(app.heard(), "down");
 }
 
 TEST(pbx_watching, shows_a_conference_as_open_without_a_phone) {
