@@ -407,8 +407,10 @@ TEST(pbx_trunk, a_forwarded_call_has_public_numbers) {
     // People behind another gateway are called through the PBX.
     rig.add_gateway("lab", "6").dial("0123", "612");
     EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "030555612");
+}
 
-    // Somebody outside forwards a call to Anna, who can call them back.
+TEST(pbx_trunk, a_user_can_call_back_an_outside_party_that_has_forwarded_the_call) {
+    trunk_office rig(trunk_numbers);
     rig.line.dial(
         pbx_phone::setup_to("10", facility_list(fty_event_diverting_leg2{
                                       .diverting = {party_number::from_text("9040888")}})));
@@ -640,7 +642,7 @@ TEST(pbx_trunk, calls_survive_a_change_but_not_the_deletion_of_the_trunk) {
     trunk_office rig("num-name='b' num-prefix='99'");
     const conversation talk = rig.connect(rig.anna, "0123", rig.line);
     const fake_call_ptr dialling = rig.call_in("9", false);
-    rig.put_entry("line", {{"dn", "Outside"}}); // isn't a change of the trunk's settings
+    rig.put_entry("line", {{"dn", "Outside"}}); // a new name changes no setting of the trunk
     EXPECT_FALSE(dialling->closed());
     rig.configure("");
     EXPECT_TRUE(dialling->closed());
