@@ -157,6 +157,7 @@ TEST(feature_codes, a_locked_phone_calls_only_for_help) {
         digit_by_digit->hang_up();
         EXPECT_FALSE(rig.outside->take_call());
     }
+    // Codes for other features have no effect, either.
     rig.port->offer(rig.relay.setup_to("*421#"));
     EXPECT_EQ(rig.vars.value("RAB1", "FC"), "lock");
 }

@@ -27,7 +27,7 @@ TEST(relay_forms, saving_the_number_maps_keeps_all_else_of_an_interface) {
                   R"(<ifs state="ok"/>)");
         EXPECT_TRUE(str::contains(rig.lines()[0], " /cgpn-in n30->030")) << rig.lines()[0];
         rig.command("submit-maps /save Cancel /id GW1");
-        EXPECT_NE(rig.command("xml-ifs /id GW1"), before);
+        EXPECT_NE(rig.command("xml-ifs /id GW1"), before) << "Cancel has deleted the maps";
         rig.command("submit-maps /save OK /id GW1");
         EXPECT_EQ(rig.command("xml-ifs /id GW1"), before) << rig.lines()[0];
     }
@@ -167,6 +167,7 @@ TEST(relay_forms, the_automatic_routes_of_a_port_are_not_added_again_after_a_cha
                        "route RT0", "route RT1", "route RT2", "route RT3", "route REG"},
                       {});
     rig.command("submit-route /save OK /rt RT0 /map 0 /TEL1 on /in 0 /out 49 /dst RAB1");
+    // RT0 leads from the port to its registration, and RT1 back.
     const std::string page = rig.command("xml-routes");
     EXPECT_TRUE(str::contains(page, "out=\"49\"") && !str::contains(page, "RT2")) << page;
 }

@@ -90,6 +90,7 @@ TEST(dect_feature_codes, play_the_tones_and_show_the_texts_of_a_call_manager) {
 
 TEST(dect_feature_codes, pass_on_the_cause_of_a_rejection_to_the_caller) {
     for (const uint8_t cause : {cause_user_busy, cause_destination_out_of_order}) {
+        // Over SIP, the master itself forwards calls.
         feature_rig rig("/enable", "D", "/prot SIP");
         const fake_call_ptr pbx = rig.call_handset();
         const fake_call_ptr handset = rig.ringing_at(rig.kitchen);

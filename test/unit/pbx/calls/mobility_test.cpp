@@ -259,8 +259,8 @@ TEST(pbx_mobility, the_ringing_tone_of_its_network_is_an_alert_if_configured) {
         rig.stack().unregister(rig.bob.reference);
         const fake_call_ptr anna = rig.anna.dial("20");
         const fake_call_ptr mobile = rig.line.call();
-        mobile->send(sig_event_progress{.in_band_info = true});
-        mobile->send(sig_event_progress{.in_band_info = true});
+        for (int i = 0; i < 2; ++i) // a repeated 183 is no second alert
+            mobile->send(sig_event_progress{.in_band_info = true});
         EXPECT_EQ(anna->received(), heard);
     }
 }

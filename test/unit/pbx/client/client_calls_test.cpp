@@ -257,6 +257,7 @@ TEST_F(client_calls, name_a_withheld_party_only_if_the_user_has_dialled_it) {
         out->hang_up();
     }
 
+    // Eve's PBX connects the call to Carol, who withholds the number.
     const pbx_phone south = add_phone("south", "8", {"<pseudo type='loc'/>"});
     put_entry("eve", {{"h323", "eve"}, {"e164", "60"}, {"loc", "south"}});
     forget_updates();
