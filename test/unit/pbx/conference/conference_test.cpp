@@ -105,7 +105,8 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
 
     anna.call->hang_up();
     EXPECT_TRUE(first->is_over());
-    // While Bob is in room 12, no other room gets its number, and new callers meet him there.
+    // Bob is still in room 12. Room 15 gets another number of the MCU, and a new caller to room 12
+    // reaches Bob.
     for (const auto& [room, number] : {std::pair("515", "71"), {"512", "7001"}}) {
         const auto carol = rig.call(rig.carol, room);
         carol.report("EOF"), carol.type("4711");
