@@ -26,6 +26,9 @@ public:
     bool is_media_end() const override { return stack_.channel(); }
     void channel_xmit(event e) override { stack_.send_to_channel(std::move(e)); }
     const sig_event_media_info* media_info() const override { return media_info_.get(); }
+    bool keeps_early_media() const override {
+        return stack_.stack() && stack_.stack()->get_prot() == voip_protocol::h323;
+    }
 
 private:
     void on_event(serial* sender, event& e) override;

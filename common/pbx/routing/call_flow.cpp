@@ -14,6 +14,7 @@
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -67,6 +68,24 @@ bool is_in_band(const event& e) {
     return alert ? alert->in_band_info : progress && progress->in_band_info;
 }
 
+// True if a caller who hears the ringing tone should hear the tone of this leg instead. While
+// another phone rings, the ringing tone stays: most phones don't return to it when the leg
+// declines. An H.323 phone can't change from the media of an H.323 party to those of a SIP party,
+// as when a DECT handset rings first, and then an outside line.
+bool can_replace_ringing_tone(pbx_connector_api& leg, pbx_connector_api& caller,
+                              const packet& offered) {
+    if (caller.media().partner() == &leg.media().end())
+        return true;
+    const auto rings_too = [&](const pbx_connector_api* other) {
+        return other != &leg && !other->released() && other->state().is_ringing();
+    };
+    const channels_type type = channels_packet_peek(offered).type;
+    const bool is_h323 = type == channels_type::h323 || type == channels_type::h323efc;
+    return std::ranges::none_of(caller.links().called_legs(), rings_too) &&
+           (!offered || is_h323 || !caller.media().needs_new_media() ||
+            !caller.keeps_early_media());
+}
+
 bool names_party(event& e) {
     const packet_list* carried = sig_facilities_of(e);
     return carried && find_facility<fty_event_name_identification>(fty_packets_to_events(*carried));
@@ -88,14 +107,21 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         return;
 
     call_media& media = *sig_media_of(e);
+    const bool has_tone = is_in_band(e);
+    // With the media of a further phone that rings, but sends no tone, the caller's phone would
+    // play silence instead of the ringing tone.
+    const bool keeps_ringing_tone =
+        caller.state().code() == call_state::alerting &&
+        (has_tone ? !can_replace_ringing_tone(leg, caller, media.channels)
+                  : !e.is<sig_event_progress>());
     // Every phone sends these two messages, so they are no progress for the caller. Keep only their
-    // media.
-    if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()) {
+    // media, for the answer.
+    if (keeps_ringing_tone || (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>())) {
         if (media.channels)
             leg.setup().early_media = std::move(media);
-        return;
+        return pass_early_media_events(leg);
     }
-    if (is_in_band(e))
+    if (has_tone)
         complete_media(leg, media);
     admit_early_media(leg, caller, media);
     const std::optional<call_message> message = message_from_endpoint(e);

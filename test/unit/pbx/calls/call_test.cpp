@@ -74,6 +74,7 @@ TEST(pbx_call, media_sent_before_ringing_are_used_after_the_answer) {
         out->hang_up();
     }
     const auto [out, first, other] = ring_both();
+    other->hang_up(cause_call_rejected); // until then, the ringing tone stays
     first->send(sig_event_progress{.in_band_info = true});
     EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 5000);
 }

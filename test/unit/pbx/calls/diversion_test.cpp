@@ -177,6 +177,28 @@ TEST(pbx_diversion, phones_that_deflect_all_calls_to_each_other_are_busy) {
     EXPECT_TRUE(mailbox.call());
 }
 
+// Before the answer, an H.323 phone keeps the media of the first H.323 party. If the tone of a SIP
+// line were announced to it, it would fall silent.
+TEST(pbx_diversion, an_h323_caller_hears_the_ringing_tone_while_a_sip_line_rings) {
+    for (const auto& [line_type, heard] :
+         {std::pair{channels_type::remote, ""}, {channels_type::h323efc, "SIG_PROGRESS"}}) {
+        office rig;
+        const pbx_phone line = rig.add_gateway();
+        const fake_call_ptr out = rig.anna.dial("20"), handset = rig.bob.call();
+        handset->send(sig_event_alert{
+            .media = app_media(channels_command::select, 7000, channels_type::h323efc)});
+        handset->send_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text("0171")}});
+        const fake_call_ptr mobile = line.call();
+        std::ignore = out->received();
+        mobile->send(sig_event_progress{
+            .media = app_media(channels_command::select, 8000, line_type), .in_band_info = true});
+        EXPECT_EQ(out->received(), heard);
+        mobile->answer();
+        EXPECT_TRUE(out->reconnected_with(*mobile));
+    }
+}
+
 // A call centre's program offers the caller to one agent after another until somebody answers. Bob
 // works at Carol's phone.
 TEST(pbx_diversion, applies_each_time_a_program_sends_the_caller_to_the_user) {
@@ -502,6 +524,43 @@ TEST(pbx_fork, a_caller_with_early_media_from_one_phone_is_reconnected_to_anothe
     EXPECT_FALSE(out->last<sig_event_alert>().media.channels);
     desk->answer();
     EXPECT_TRUE(out->reconnected_with(*desk));
+}
+
+// A ringing DECT handset names its media, but sends no tone. If the PBX announced one, the caller's
+// phone would play these media instead of the ringing tone.
+TEST(pbx_fork, a_silent_phone_does_not_end_the_ringing_tone) {
+    for (const bool silent_first : {false, true}) {
+        SCOPED_TRACE(silent_first);
+        office rig;
+        rig.put_user("bob", "20", {"<fork e164='30'/>"});
+        const fake_call_ptr out = rig.anna.dial("20"), desk = rig.bob.call(),
+                            handset = rig.carol.call();
+        if (!silent_first)
+            desk->alert();
+        handset->send(sig_event_alert{.media = app_media(channels_command::select, 7000)});
+        if (silent_first) { // an H.323 gateway names its media before the tone begins
+            desk->send(sig_event_channels{app_media(channels_command::select, 8000)});
+            desk->send(sig_event_progress{.in_band_info = true});
+        }
+        EXPECT_EQ(out->received(), "SIG_ALERT");
+        handset->send(sig_event_conn{});
+        EXPECT_EQ(static_cast<bool>(out->last<sig_event_conn>().media.channels), !silent_first);
+    }
+}
+
+// When the mobile declines, or the call goes on to a colleague, most phones wouldn't return to
+// their own ringing tone.
+TEST(pbx_fork, a_mobiles_network_does_not_replace_the_ringing_tone) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    rig.put_user("bob", "20", {"<fork e164='0171'/>"});
+    const fake_call_ptr out = rig.anna.dial("20"), mobile = line.call();
+    rig.bob.call()->alert();
+    mobile->send(sig_event_progress{.media = app_media(channels_command::select, 7000),
+                                    .in_band_info = true});
+    EXPECT_EQ(out->received(), "SIG_ALERT");
+    mobile->send(sig_event_conn{});
+    EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 7000);
 }
 
 TEST(pbx_fork, voicemail_answers_if_all_lines_to_the_only_phone_are_busy) {
