@@ -163,8 +163,9 @@ void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
     if (phone_.is_reached() || !line || !line->links().peer_or_caller() ||
         std::exchange(alerted_, true))
         return;
-    alert.media = {};
+    alert.media = {}; // the caller doesn't hear the network's tones, so its phone must play one
     alert.in_band_info = false;
+    alert.progress = {};
     alert.facilities = {};
     if (owner_.pbx().settings().alert_presence)
         for (fty_event_presence_notify& entry : owner_.presence().current())

@@ -252,6 +252,19 @@ TEST(pbx_mobility, its_ringing_reports_the_presence_of_its_user_if_configured) {
     }
 }
 
+// Callers aren't connected with the mobile's network yet. An H.323 phone that expects a tone from
+// there would be silent.
+TEST(pbx_mobility, its_network_announces_no_tone_to_the_caller) {
+    mobile_office rig;
+    const fake_call_ptr anna = rig.anna.dial("20");
+    const char in_band_info[] = "\x82\x88";
+    rig.line.call()->send(sig_event_alert{.media = app_media(channels_command::select),
+                                          .in_band_info = true,
+                                          .progress = packet(in_band_info)});
+    const sig_event_alert& heard = anna->last<sig_event_alert>();
+    EXPECT_FALSE(heard.media.channels || heard.in_band_info || heard.progress);
+}
+
 // Networks behind a SIP line often send their ringing tone in a 183, and no 180.
 TEST(pbx_mobility, the_ringing_tone_of_its_network_is_an_alert_if_configured) {
     for (const auto& [object, heard] : {std::pair{"", ""}, {"no-alert='true'", "SIG_ALERT"}}) {
