@@ -45,6 +45,8 @@ void on_disc(relay_connector& from, event& e) {
         to.deliver(std::move(e));
         if (!in_band_info)
             signal.empty() ? to.play(tone::busy) : play_signal(to, signal.octets[0]);
+        else if (to.playing == tone::ringback)
+            to.play({}); // the network's own tone or announcement follows
     }
     call.timer.stop();
 }

@@ -282,6 +282,17 @@ TEST(relay_call, an_analogue_caller_hears_the_state_of_the_call) {
     EXPECT_TRUE(hears(tone::busy));
 }
 
+// If nobody answers, an ISDN network ends the call with its own busy tone or an announcement.
+TEST(relay_call, the_ringing_tone_ends_when_the_network_says_why_nobody_answers) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
+    rig.line("GW1").is_analogue = true;
+    const fake_call_ptr in = rig.dial("GW1", "20"), out = rig.line("GW2").take_call();
+    out->alert();
+    std::ignore = in->media().received();
+    out->send(sig_event_disc{.cause = cause_ie::of(cause_no_answer), .in_band_info = true});
+    EXPECT_EQ(in->media().received(), "PH-TONE-OFF");
+}
+
 TEST(relay_call, the_record_has_the_name_in_any_alphabet) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 ->"}));
     for (const auto& [name, recorded] : {std::pair(u"J\u00fcrgen", "&src_name=J%FCrgen&"),
