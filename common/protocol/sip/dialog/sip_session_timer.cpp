@@ -12,15 +12,21 @@ static uint32_t counting_interval(uint32_t asked) {
     return asked ? std::clamp(asked, least_session_interval, sip_max_interval) : 0;
 }
 
+static uint32_t minimum_interval(const SIPMessage& message) { // 0 if the peer names none
+    return sip_parse_number(message.header(sip_header::min_se)).value_or(0);
+}
+
 sip_session_timer::sip_session_timer(serial& owner, context_t context, uint32_t interval)
     : timer_(owner, context), interval_(std::min(interval, sip_max_interval)) {}
 
 // Determines the session interval of a received call (RFC 4028, section 9). If the peer asks for no
-// interval, ours applies.
+// interval, ours applies, but not below the peer's minimum: the peer would refuse each refresh.
 void sip_session_timer::read_invite(const SIPMessage& invite, bool peer_can_refresh) {
     const SIP_Session_Expires asked(invite);
     if (asked.interval)
         interval_ = counting_interval(asked.interval);
+    else if (interval_)
+        interval_ = std::clamp(minimum_interval(invite), interval_, sip_max_interval);
     refreshes_here_ = asked.refresher.empty() ? !asked.interval || !peer_can_refresh
                                               : str::equal_nocase(asked.refresher, "uas");
 }
@@ -53,7 +59,7 @@ void sip_session_timer::read_modification(const SIPMessage& request) {
 
 bool sip_session_timer::read_refusal(const SIPMessage& response) {
     constexpr unsigned most_intervals = 5; // some peers accept no interval
-    const uint32_t least = sip_parse_number(response.header(sip_header::min_se)).value_or(0);
+    const uint32_t least = minimum_interval(response);
     if (!least || least > sip_max_interval || refused_intervals_ == most_intervals)
         return false;
     ++refused_intervals_;

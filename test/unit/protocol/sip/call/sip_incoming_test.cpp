@@ -328,6 +328,8 @@ TEST(sip_incoming, the_session_timer_is_negotiated_within_limits) {
     } cases[] = {
         {"", "", ""},
         {"/session-expires 600", "", "600;refresher=uas"},
+        {"/session-expires 600", "Min-SE: 1800\r\n", "1800;refresher=uas"},
+        {"", "Min-SE: 1800\r\n", ""},
         {"", "Supported: timer\r\nSession-Expires: 1\r\n", "30;refresher=uac"},
         {"", "Session-Expires: 4000000000\r\n", "604800;refresher=uas"},
         {"", "Supported: timer\r\nSession-Expires: 90;refresher=uas\r\n", "90;refresher=uas"},
