@@ -122,10 +122,14 @@ void ldap_replicator::request_page(std::string cookie) {
                                      .paged = {{page_size, std::move(cookie)}}});
 }
 
-// A new device with a DECT master creates its system's object at once.
+// A DECT master creates and changes its system's object in the directory of its own device. The
+// object has no location.
+static bool is_dect_system(const ldap_entry& entry) {
+    return std::ranges::count(entry.values("pbx"), R"(<pseudo type="dect"/>)");
+}
+
 static bool is_user(const ldap_entry& entry) {
-    return !is_reserved_cn(entry.value("cn")) &&
-           !std::ranges::count(entry.values("pbx"), R"(<pseudo type="dect"/>)");
+    return !is_reserved_cn(entry.value("cn")) && !is_dect_system(entry);
 }
 
 void ldap_replicator::on_search_result(ldap_event_search_result& e) {
@@ -201,7 +205,8 @@ static ldap_entry merge(const ldap_entry& version, const ldap_entry& original,
 
 void ldap_replicator::copy_new_version(const ldap_entry& entry) {
     const std::string_view guid = entry.value("guid");
-    if (config_.own_location.empty() || config_.own_location != entry.value("loc")) {
+    if (config_.own_location.empty() ||
+        (config_.own_location != entry.value("loc") && !is_dect_system(entry))) {
         remove(*originals_, guid);
         return copy_->copy(entry);
     }
@@ -227,11 +232,18 @@ void ldap_replicator::apply(const ldap_entry& entry) {
     }
 }
 
+// The DECT system of a branch, which the server has never had. Without its object, the system would
+// forget at the next restart who may subscribe.
+bool ldap_replicator::is_system_of_branch(const ldap_entry& entry) const {
+    return !config_.own_location.empty() && is_dect_system(entry) &&
+           !originals_->find_by_guid(entry.value("guid"));
+}
+
 void ldap_replicator::complete() {
     for (naming_context* context : {copy_, originals_}) {
         std::vector<std::string> surplus;
         for (const auto& [cn, entry] : context->entries())
-            if (!copied_.contains(entry.value("guid")))
+            if (!copied_.contains(entry.value("guid")) && !is_system_of_branch(entry))
                 surplus.push_back(cn);
         for (const std::string& cn : surplus)
             context->remove(cn);

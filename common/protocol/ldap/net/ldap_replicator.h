@@ -39,6 +39,7 @@ private:
     void apply(const ldap_entry& entry);
     void copy_new_version(const ldap_entry& entry);
     bool waits_for_users();
+    bool is_system_of_branch(const ldap_entry& entry) const;
     void complete();
     void fail();
     void hang_up();
@@ -55,8 +56,8 @@ private:
     std::set<std::string, std::less<>> copied_;
     bool server_has_users_ = false;
     unsigned answers_without_users_ = 0; // in a row, while the copy has users
-    // The server's last version of each entry of our own location. Like the copy, it outlives the
-    // replicator.
+    // The server's last version of each DECT system and each entry of our own location. Like the
+    // copy, it outlives the replicator.
     naming_context* originals_ = nullptr;
     ldap_replicator_state state_ = ldap_replicator_state::disabled;
     p_timer retry_timer_{*this};

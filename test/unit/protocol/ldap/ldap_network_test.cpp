@@ -267,6 +267,24 @@ TEST_F(ldap_network, a_branch_keeps_the_subscriptions_of_its_handsets) {
     EXPECT_EQ(values(), (strings{"<user/>", "<gw name='DECT' ipei='3'/>"}));
 }
 
+TEST_F(ldap_network, a_branch_keeps_the_settings_of_its_own_dect_system) {
+    const ldap_attribute dect{"pbx", R"(<pseudo type="dect"/>)"};
+    directory_user branch(client, "BRANCH"), replicator(client);
+    master.put("DECT", {dect});
+    master.put("DECT2", {{"pbx", "<dect/>"}, dect}); // imported from an export of the branch
+    branch.put("DECT3", {dect});
+    replicator.tell(copy_of_master("cn=BRANCH", "north"));
+    EXPECT_EQ(branch.names("(cn=D*)"), "DECT,DECT2,DECT3");
+
+    branch.put("DECT2", {{"pbx", "<dect ac='1234'/>"}, dect});
+    net.unplug(server_addr);
+    master.remove("DECT");
+    net.plug_in(server_addr);
+    time.pass(10 * ticks_per_second);
+    EXPECT_EQ(branch.names("(cn=D*)"), "DECT2,DECT3");
+    EXPECT_EQ(branch.entry("DECT2").value("pbx"), "<dect ac='1234'/>");
+}
+
 // The system's LDAP library as a client, over a pair of sockets.
 class library_client {
 public:
