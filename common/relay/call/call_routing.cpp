@@ -65,7 +65,7 @@ gk_route_result evaluate(relay_entity& call) {
                                               relay.records.trace_of_routing(relay.gk, call));
     call.outgoing.local = found.calling;
     call.outgoing.remote = found.called;
-    call.outgoing.diverting = found.diverting;
+    call.outgoing.diverting = call.diversion.last ? found.diverting : party_number();
     return found;
 }
 

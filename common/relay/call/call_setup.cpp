@@ -159,13 +159,14 @@ static void set_parties(relay_entity& call, const gk_interface& from,
     };
     leg.local = or_alias(mapped.called, leg.dst_name);
     leg.remote = or_alias(mapped.calling, leg.src_name);
-    leg.diverting = mapped.diverting;
+    // A map may add digits even to the empty number of a call that nobody has forwarded.
+    leg.diverting = diversion ? mapped.diverting : party_number();
     leg.no_cdpn = !setup.cdpn;
     leg.sending_complete = setup.sending_complete || leg.dst_name;
 
     call.request.calling_name = leg.src_name;
     call.request.called_name = leg.dst_name;
-    call.routing.begin({leg.at.slot_bit, leg.local, leg.remote, leg.diverting, leg.reg_name,
+    call.routing.begin({leg.at.slot_bit, leg.local, leg.remote, mapped.diverting, leg.reg_name,
                         leg.sending_complete});
 }
 

@@ -237,13 +237,17 @@ TEST(relay_call, a_call_that_has_filled_its_counter_gets_its_last_digit) {
 }
 
 TEST(relay_call, the_record_has_the_address_of_the_diverting_party) {
-    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2"}), "/cdr-mode billing");
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1 /cgpn-in ->0", "gateway GW2 - /addr 192.0.2.2",
+                   "route RT0 /from GW1 /to GW2 ->,,->9"},
+                  "/cdr-mode billing");
     const fty_party eva{party_number::from_text("71"), {}, "sip:eva@a.example"};
     rig.line("GW1")
         .offer(rig.setup_to("20", event_list(fty_event_diverting_leg2{.diverting = eva})))
         ->hang_up();
     EXPECT_TRUE(
-        str::contains(rig.recorded(), "&src_dgpn=71&src_cdpn=20&div_url=sip:eva@a.example&"));
+        str::contains(rig.recorded(), "&src_dgpn=071&src_cdpn=20&div_url=sip:eva@a.example&"));
+    rig.dial("GW1", "20")->hang_up();
+    EXPECT_FALSE(str::contains(rig.recorded(), "_dgpn=")) << "nobody has forwarded this call";
 }
 
 TEST(relay_call, a_bill_has_the_time_with_each_party_but_not_the_busy_tone) {
