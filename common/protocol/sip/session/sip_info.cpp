@@ -34,6 +34,15 @@ private:
     const std::string text_;
 };
 
+// The key in a line like "Signal=5". Some phones send * and # by their numbers in RFC 4733.
+char pressed_key(std::string_view signal) {
+    if (signal == "10")
+        return '*';
+    if (signal == "11")
+        return '#';
+    return signal.empty() ? '\0' : signal.front();
+}
+
 class received_info {
 public:
     received_info(sip_client& client, sip_call& call, sip_tas& tas, const SIPMessage& info)
@@ -90,7 +99,7 @@ void received_info::on_dtmf_relay() {
     std::string_view signal = lines.value("Signal=");
     if (signal.starts_with(' '))
         signal.remove_prefix(1);
-    const char digit = signal.empty() ? '\0' : signal.front();
+    const char digit = pressed_key(signal);
     client_.note_function("recv_info", "DTMF: %c/%u", digit,
                           str::to_unsigned(lines.value("Duration="), 10));
     report_digit(digit);

@@ -89,6 +89,10 @@ TEST(sip_info, the_events_contain_the_values_of_the_body) {
     EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, 'A');
     rig.info("application/dtmf", "#1");
     EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, '#');
+    for (const auto& [signal, key] : {std::pair("1", '1'), {"10", '*'}, {"11", '#'}}) {
+        rig.info("application/dtmf-relay", lib_string("Signal=%s\r\nDuration=160\r\n", signal));
+        EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, key);
+    }
 
     rig.info("tarvelonics/ct-complete", "Name=J%C3%B6rg+B\r\nNumber=R12\r\nEnd=1\r\nStatus=1f\r\n");
     const auto& complete = app.last<fty_event_ct_complete>();
