@@ -139,7 +139,7 @@ address_queries::local_addr_for(const socket_event_get_local_addr& e) const {
                     return local_addr_of(interface);
         return local_addr_towards(remote);
     }
-    if (!name.empty())
+    if (!name.empty() && name != "*")
         return local_addr_of(interfaces_.find(name));
     local_addr_result result =
         e.if_num == -1 ? default_local_addr() : local_addr_of(interfaces_.at(e.if_num));

@@ -478,6 +478,7 @@ TEST_F(ip4_stack, finds_the_local_address_for_a_peer) {
         {{addr_of("203.0.113.5"), str::to_id8("*")}, "198.51.100.1 2 ETH1"},
         {{{}, str::to_id8("eth1")}, "198.51.100.1 2 ETH1"},
         {{}, "192.0.2.1 -1 "},
+        {{{}, str::to_id8("*")}, "192.0.2.1 -1 "},
         {{.if_num = 3}, "0.0.0.0 3 unknown"},
     };
     for (const auto& c : cases) {
