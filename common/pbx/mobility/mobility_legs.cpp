@@ -94,10 +94,12 @@ void pbx_mobility_local::answer(event conn) {
     if (pbx_connector_api* caller = links().calling_leg()) {
         caller->media().set_needs_new_media(); // the mobile has never seen the caller's offer
         pass_received(*this, conn);
-    } else if (pbx_connector_api* held = links().peer()) { // the mobile was called again for it
+    } else { // the mobile was called again for a party on hold
         connect();
-        held->state().report("r-ct");
-        state().report("r-ct");
+        if (pbx_connector_api* held = links().peer()) {
+            held->state().report("r-ct");
+            state().report("r-ct");
+        }
     }
     if (released())
         return;
@@ -106,11 +108,11 @@ void pbx_mobility_local::answer(event conn) {
 }
 
 void pbx_mobility_local::connect() {
-    pbx_connector_api* const party = links().peer();
-    if (!party)
+    if (links().calling_leg())
         return answer(sig_event_conn{});
-    end_hold(*this);
-    connect_media(*this, *party);
+    end_hold(*this); // if the party is being transferred, the next one isn't on hold, either
+    if (pbx_connector_api* const party = links().peer())
+        connect_media(*this, *party);
 }
 
 void pbx_mobility_local::hang_up(const cause_ie& cause) {

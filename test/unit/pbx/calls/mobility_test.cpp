@@ -206,6 +206,25 @@ TEST(pbx_mobility, applications_see_it_answer_a_transferred_call_and_ring_again)
     EXPECT_EQ(seen.take(), "update:84 r-ct:84 x-conn:85 ");
 }
 
+TEST(pbx_mobility, returns_to_a_party_that_is_being_transferred) {
+    for (const bool is_called_again : {false, true}) {
+        mobile_office rig;
+        auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+        rig.press(mobile, "**");
+        if (is_called_again) {
+            mobile->hang_up();
+            run_for(150);
+            mobile = rig.line.call();
+        }
+        anna->transfer_to("30");
+        anna->hang_up();
+        is_called_again ? mobile->answer() : rig.press(mobile, "**");
+        const fake_call_ptr carol = rig.carol.call();
+        carol->answer();
+        EXPECT_TRUE(carol->reconnected_with(*mobile)) << is_called_again;
+    }
+}
+
 TEST(pbx_mobility, call_is_recorded) {
     mobile_office rig;
     const auto [anna, mobile] = rig.ring(rig.anna, "20", rig.line);
