@@ -252,6 +252,20 @@ TEST(relay_transfer, the_user_is_notified_of_a_failure) {
     }
 }
 
+TEST(relay_transfer, the_next_line_is_used_if_the_first_is_full) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
+                   "gateway GW3 - /addr 192.0.2.3",
+                   "route RT0 /from GW1 GW2 /to GW2 -> /to GW3 ->"});
+    const fake_call_ptr user = rig.dial("GW1", "20"), party = rig.line("GW2").take_call();
+    party->answer();
+    user->transfer_to("30");
+    rig.line("GW2").take_call()->hang_up(cause_no_circuit);
+    const fake_call_ptr target = rig.line("GW3").take_call();
+    ASSERT_TRUE(target);
+    target->answer();
+    EXPECT_TRUE(party->reconnected_with(*target));
+}
+
 TEST(relay_transfer, if_the_port_is_full_an_identity_finds_the_target) {
     services_rig rig;
     const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
@@ -397,6 +411,10 @@ TEST(relay_transfer, a_party_waiting_for_a_held_one_is_released_when_that_leaves
     for (const bool leaves : {true, false}) {
         services_rig rig;
         const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
+        for (const auto& [left, taken] : {std::pair(active, held), {held, active}}) {
+            left->send(sig_event_hold{}); // the user toggles between the two
+            taken->send(sig_event_retrieve{});
+        }
         active->slow = true;
         active->send(sig_event_rel{.transfer = true});
         EXPECT_FALSE(second->is_over());

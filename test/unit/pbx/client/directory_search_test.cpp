@@ -175,6 +175,8 @@ TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
 
 // SIP providers write "+4989777", other lines 089777 or 004989777.
 TEST_F(pbx_client_search, finds_the_name_of_an_outside_caller_in_each_form_of_the_number) {
+    // The server finds this entry, too, because the search allows anything between Dora's digits.
+    put("a", {{"sn", "cleo"}, {"telephoneNumber", "+49897747"}});
     put("d", {{"sn", "dora"}, {"telephoneNumber", "+4989777"}});
     put("e", {{"sn", "emil"}, {"telephoneNumber", "+49 (0)89 778"}});
     put("f", {{"sn", "fay"}, {"telephoneNumber", "+225 07 12345678"}}); // dialled with its 0

@@ -297,8 +297,9 @@ TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
     EXPECT_TRUE(transfer(with_anna, rig.leg_of("bob")));
     EXPECT_TRUE(is_asked());
     EXPECT_EQ(talk.caller->last<fty_event_ct_complete>().redirection.number.digits(), "512");
+    dialogue.report("EOF");
     rig.leg_of("anna").hold_request();
-    rig.wait(30); // the conference waits while Anna is on hold
+    rig.wait(30); // the conference waits, and plays nothing while Anna is on hold
     EXPECT_TRUE(talk.caller->paused());
     rig.leg_of("anna").retrieve_request();
     EXPECT_TRUE(is_asked());

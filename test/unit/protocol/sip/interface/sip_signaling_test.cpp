@@ -62,6 +62,20 @@ TEST(sip_signaling, only_a_call_there_keeps_it_at_the_secondary) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
 }
 
+TEST(sip_signaling, returns_to_the_primary_if_the_secondary_fails_during_a_call) {
+    sip_registrant rig;
+    start_with_both(rig);
+    rig.wait_for_message();
+    rig.answer(503);
+    rig.dial();
+    rig.peer.addr.addr = secondary;
+    rig.respond("INVITE", 200, {.body = sdp_of_peer()});
+    rig.wait_for_message(); // until then, the call keeps the line at the secondary
+    rig.answer(503, "", secondary);
+    rig.pass(1);
+    EXPECT_EQ(rig.last("REGISTER").to.addr, primary);
+}
+
 TEST(sip_signaling, an_unanswered_call_finds_out_whether_the_primary_is_down) {
     sip_registrant rig;
     start_with_both(rig);
