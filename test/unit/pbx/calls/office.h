@@ -53,7 +53,8 @@ struct office : pbx_rig {
     static conversation ring(const pbx_phone& from, const char* number, const pbx_phone& at) {
         const conversation made{from.dial(number), at.call()};
         if (!made.called)
-            fail(lib_string("%s doesn't ring: cause %i", number, made.caller->cause()).c_str());
+            throw std::logic_error(
+                lib_string("%s doesn't ring: cause %i", number, made.caller->cause()));
         made.called->alert();
         made.caller->received(), made.called->received();
         return made;

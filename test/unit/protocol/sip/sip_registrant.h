@@ -55,7 +55,7 @@ public:
         for (auto at = messages.rbegin(); at != messages.rend(); ++at)
             if (at->kind() == method && at->to.addr == server)
                 return *at;
-        fail(lib_string("no %s went to %a", method, server).c_str());
+        throw std::logic_error(lib_string("no %s went to %a", method, server));
     }
 
     unsigned wait_for_message(unsigned limit = 4000) { // returns the seconds until then

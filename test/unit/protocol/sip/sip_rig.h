@@ -19,6 +19,7 @@
 #include "test/unit/rig/stack_rig.h"
 
 #include <list>
+#include <stdexcept>
 
 namespace tarv_os {
 
@@ -55,7 +56,7 @@ private:
         for (auto at = events.rbegin(); at != events.rend(); ++at)
             if (const auto* query = at->as<dns_event_query>(); query->name == name)
                 return {.name = name, .context = query->context, .result = result};
-        fail(lib_string("nobody has asked for %s", name).c_str());
+        throw std::logic_error(lib_string("nobody has asked for %s", name));
     }
 };
 
@@ -221,7 +222,7 @@ public:
         for (auto at = messages.rbegin(); at != messages.rend(); ++at)
             if (at->kind() == kind)
                 return *at;
-        fail(("no " + kind + " was sent").c_str());
+        throw std::logic_error("no " + kind + " was sent"); // fails only this test
     }
 
     // ---- Both sides: sets up a call, and forgets all messages and events
