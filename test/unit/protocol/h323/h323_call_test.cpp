@@ -107,6 +107,20 @@ TEST_F(h323_trunk, a_setup_arrives_with_all_its_elements) {
     EXPECT_EQ(std::pair(to.offer().addr, to.offer().addr2), std::pair(b.addr, a.addr));
     EXPECT_EQ(last_element(q931_type::setup).presentation, 1);
     EXPECT_FALSE(last_element(q931_type::setup).hop_count); // sent only to the same vendor
+
+    // Other devices may write the numbers only in the user-user element.
+    const user_user element{.body = h225_body::setup,
+                            .version = 5,
+                            .source = {"555"},
+                            .destination = {"12"},
+                            .presentation = 1};
+    memory_peer phone(add_unknown_host());
+    ASSERT_TRUE(phone.connect({b.addr, 1720}));
+    phone.write(tpkt_framed(q931_writer(q931_type::setup, {.value = 1})
+                                .add_user_user(user_user_encode(element, generic_layout::published))
+                                .finish())
+                    .str());
+    EXPECT_EQ(lib_string("%n calls %n", to.offer().cgpn, to.offer().cdpn), "R555 calls 12");
 }
 
 TEST_F(h323_trunk, a_value_that_does_not_fit_loses_only_itself) {

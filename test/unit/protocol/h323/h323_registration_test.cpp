@@ -261,6 +261,12 @@ TEST_F(h323_registration, a_silent_endpoint_is_polled_and_removed) {
     run_for(120 * ticks_per_second);
     EXPECT_TRUE(wire().ends_with("IRQ IRR")); // an answered poll also keeps the registration
 
+    net.unplug(a.addr);
+    office.dial(voice_to("12", 1), with_channel::no);
+    net.plug_in(a.addr);
+    run_for(ticks_per_second);
+    EXPECT_TRUE(wire().starts_with("IRQ IRR")); // after a failed call, it is polled at once
+
     lose_all();
     run_for((120 + 19) * ticks_per_second - 1);
     EXPECT_EQ(count_in_wire("IRQ"), 19u);
@@ -501,13 +507,15 @@ TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable
     app_line& phone = registered();
     const auto is_sent_to = [&](const ip_addr& nobody) {
         app_call& caller = phone.dial(voice_to("1"), with_channel::no);
+        run_for(ticks_per_second); // the first ARQ is lost
         gatekeeper.answer(ras::admission_confirm{.destination = {nobody, 1}});
         EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
         return wire();
     };
-    EXPECT_EQ(is_sent_to(str::to_ip("2001:db8::1").address), "ARQ ACF DRQ"); // no IPv6 sockets
+    // There are no IPv6 sockets.
+    EXPECT_EQ(is_sent_to(str::to_ip("2001:db8::1").address), "ARQ ARQ ACF DRQ");
     // The RRQ checks if the phone is still registered.
-    EXPECT_EQ(is_sent_to(b.addr), "ARQ ACF DRQ RRQ");
+    EXPECT_EQ(is_sent_to(b.addr), "ARQ ARQ ACF DRQ RRQ");
 }
 
 TEST_F(h323_endpoint, a_call_to_a_host_that_is_switched_off_ends_after_ten_seconds) {
@@ -544,8 +552,9 @@ TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
     app_call& callee = phone.accept(with_channel::no);
     callee.send(sig_event_alert{});
     callee.send(sig_event_progress{});
+    callee.send(sig_event_rel{});
     gatekeeper.answer(ras::admission_confirm{});
-    EXPECT_EQ(wire(), "SETUP ARQ ACF ALERTING PROGRESS");
+    EXPECT_EQ(wire(), "SETUP ARQ ACF ALERTING PROGRESS DRQ RELEASE");
 }
 
 TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {

@@ -96,7 +96,11 @@ TEST_F(ldap_network, only_accounts_with_the_right_password_may_bind) {
         const auto found = user.search({.filter = "(cn=*)"});
         EXPECT_EQ(found.result, result);
         EXPECT_EQ(found.entries.size(), result ? 0u : 3u);
+        if (!result)
+            user.tell(ldap_event_search::notification(1));
     }
+    master.put("Dora");
+    EXPECT_TRUE(user.heard.empty()); // a refused login ends the earlier one
 }
 
 TEST_F(ldap_network, the_server_admits_only_its_current_password) {
