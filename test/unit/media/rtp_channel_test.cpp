@@ -75,6 +75,25 @@ TEST(rtp_channel, plays_only_the_payload_of_complete_packets) {
     }
 }
 
+TEST(rtp_channel, sends_and_plays_only_as_a_hold_allows) {
+    two_channels rig;
+    rig.connect();
+    const struct {
+        void (medialib::*hold)();
+        const char *sent, *played;
+    } cases[] = {{&medialib::media_recvonly, "", "Hello"},
+                 {&medialib::media_sendonly, "Hello", ""},
+                 {&medialib::media_inactive, "", ""},
+                 {&medialib::media_sendrecv, "Hello", "Hello"}};
+    for (const auto& [hold, sent, played] : cases) {
+        (*rig.bob.*hold)();
+        rig.bob->say("Hello");
+        rig.anna->say("Hello");
+        EXPECT_EQ(rig.anna->take_audio(), sent);
+        EXPECT_EQ(rig.bob->take_audio(), played);
+    }
+}
+
 TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     two_channels rig;
     rig.connect();

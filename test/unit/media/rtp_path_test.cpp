@@ -353,22 +353,27 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     EXPECT_EQ(rig.wire.back().data.str()[0], handshake);
 }
 
-TEST(rtp_channel, a_peer_on_hold_keeps_its_packet_count) {
+TEST(rtp_channel, after_a_hold_the_peers_packet_numbers_continue_or_begin_anew) {
     two_channels rig;
     media_party &anna = *rig.anna, &bob = *rig.bob;
     media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
     to_bob.own_key = to_anna.peer_key = key_of('a');
     to_bob.peer_key = to_anna.own_key = key_of('b');
+    rig.kernel.random_step = 0; // Bob's audio keeps its SSRC
     anna.bearer().media_config(to_bob);
     bob.bearer().media_config(to_anna);
     for (int packets = 0; packets < 0x10100; ++packets)
         bob.say(".");
     anna.take_audio();
 
-    anna.bearer().media_config({});
-    anna.bearer().media_config(to_bob);
-    bob.say("Hello Anna");
-    EXPECT_EQ(anna.take_audio(), "Hello Anna");
+    for (const bool begins_anew : {false, true}) {
+        anna.bearer().media_config({});
+        anna.bearer().media_config(to_bob);
+        if (begins_anew)
+            bob.bearer().media_config(to_anna);
+        bob.say("Hello Anna");
+        EXPECT_EQ(anna.take_audio(), "Hello Anna");
+    }
 }
 
 TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {

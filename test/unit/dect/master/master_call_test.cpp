@@ -34,6 +34,29 @@ TEST(master_call, the_first_radio_to_answer_gets_the_call) {
     EXPECT_TRUE(lobby->closed() && pbx->closed());
 }
 
+TEST(master_call, shows_the_number_to_call_back_and_rings_differently_for_outsiders) {
+    constexpr uint8_t unknown = party_number::unknown, international = party_number::international,
+                      national = 0x80 | party_number::national_type;
+    const struct {
+        party_number caller;
+        const char* shown;
+        uint8_t ring;
+    } rows[] = {{{unknown, "20"}, "20", call_signal::ring_internal},
+                {{unknown, "711"}, "711", call_signal::ring_external},
+                {{national, "30711"}, "0030711", call_signal::ring_external},
+                {{international, "4930711"}, "0004930711", call_signal::ring_external}};
+    dect_call_rig rig("/int-num-len 2 /prefix-nat 00 /prefix-int 000");
+    rig.locate(rig.kitchen);
+    for (const auto& [caller, shown, ring] : rows) {
+        const fake_call_ptr pbx = rig.call_handset({.cgpn = caller});
+        const fake_call_ptr handset = rig.ringing_at(rig.kitchen);
+        ASSERT_TRUE(handset);
+        EXPECT_EQ(lib_string("%n", handset->setup().cgpn), shown);
+        EXPECT_EQ(handset->setup().signal, element<1>{ring});
+        pbx->hang_up();
+    }
+}
+
 TEST(master_call, a_handset_calls_the_pbx) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
@@ -129,6 +152,13 @@ TEST(master_call, is_offered_again_when_the_handset_has_moved) {
     again->answer();
     EXPECT_EQ(pbx->received(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
     pbx->hang_up();
+}
+
+TEST(master_call, is_refused_when_the_handset_is_switched_off) {
+    dect_call_rig rig;
+    rig.locate(rig.kitchen);
+    rig.kitchen.send(location_cancel{.ipei = rig.ipei});
+    EXPECT_EQ(rig.call_handset()->cause(), cause_subscriber_absent);
 }
 
 TEST(master_call, is_refused_when_the_stack_has_no_capacity) {

@@ -222,6 +222,18 @@ TEST(dect_radio_masters, a_new_system_password_is_used_when_the_registration_is_
     EXPECT_EQ(master.signaling.received(), "");
     master.go_down();
     EXPECT_EQ(master.signaling.received(), "RAS_UPDATE_KEY");
+
+    // A radio with a password of its own keeps it.
+    rig.vars.create_text("RADIO", "MASTERPWD", -1, "its own");
+    modman::cmd_cmdline("DECT dectradio SECOND H323 1 - - USERS CMD0 8 4 /master 192.0.2.1");
+    serial_queue_run();
+    const dect_test_master of_second = rig.master();
+    of_second.come_up();
+    std::ignore = of_second.signaling.received();
+    rig.vars.create_text("PBX0", "PWD", -1, "newer");
+    serial_queue_run();
+    of_second.go_down();
+    EXPECT_EQ(of_second.signaling.received(), "");
 }
 
 TEST(dect_radio_masters, losing_an_additional_master_does_not_count_as_losing_the_primary_one) {

@@ -8,10 +8,11 @@ namespace {
 using tampering = fax_call::tampering;
 const tampering untouched = [](std::string&) {};
 
-// Damages the address of the first `times` frames that begin with these hexadecimal digits.
-tampering damaging(const char* digits, int times) {
-    return [start = bytes(digits), times](std::string& ifp) mutable {
-        if (const size_t at = ifp.find(start); at != ifp.npos && times-- > 0)
+// Of every `of` frames that begin with these hexadecimal digits, damages the address of the first
+// `times`.
+tampering damaging(const char* digits, int times, int of = 1000) {
+    return [=, start = bytes(digits), seen = 0](std::string& ifp) mutable {
+        if (const size_t at = ifp.find(start); at != ifp.npos && seen++ % of < times)
             ifp[at] = 0x55;
     };
 }
@@ -42,6 +43,7 @@ TEST(webfax, sends_pages_to_an_independent_terminal) {
         {"two blocks", true, untouched, 14400, 300},
         {"a frame lost twice", true, damaging("ffc060 40", 2)},
         {"a frame lost until the modem is slower", true, damaging("ffc060 40", 4), 12000},
+        {"a frame of each page lost three times", true, damaging("ffc060 40", 3, 4)},
         {"a damaged RCP", true, damaging("ffc061", 1)},
         {"a bad training", false, garbling(20, 100), 12000},
     };
