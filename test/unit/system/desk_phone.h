@@ -99,12 +99,13 @@ public:
     // ---- The same in steps
 
     size_t offers() const { return offers_.size(); } // number of offered calls that don't ring yet
-    conversation& ring() {
+    // Takes the oldest offered call. Some phones name their media or send a tone while they ring.
+    conversation& ring(event how = sig_event_alert{}) {
         conversation& made = begin();
         made.events.push_back(readable(made.handle, offers_.front()));
         offers_.pop_front();
         listener_.send(sig_event_accept{.taker = made.handle.get_call()});
-        made.handle.send(sig_event_alert{});
+        made.handle.send(std::move(how));
         made.rings = true;
         serial_queue_run();
         return made;
@@ -172,6 +173,13 @@ public:
         return audio_passes(one, other) == std::pair(false, false);
     }
 
+    static call_media own_media(channels_command command) { return {own_channels(), command, -1}; }
+    // Asks the PBX for a service.
+    static void ask(conversation& of, event facility) {
+        of.handle.send(
+            sig_event_facility{.facilities = of.handle.encode(event_list(std::move(facility)))});
+    }
+
 private:
     static void await(const char* what, auto has_come) {
         for (int ticks = 0; !has_come(); ++ticks) {
@@ -186,7 +194,6 @@ private:
         own.add_coder({.coder = coder::dtmf, .rate = 8000, .pt = 101});
         return own.encode();
     }
-    static call_media own_media(channels_command command) { return {own_channels(), command, -1}; }
 
     static std::pair<bool, bool> audio_passes(conversation& one, conversation& other) {
         constexpr int frames = 50, enough = 30;
@@ -214,10 +221,6 @@ private:
              .srtp = keying_ == srtp_keying::no_srtp ? srtp_suite::none : srtp_suite::aes128_80,
              .keying = keying_}});
         return made;
-    }
-    static void ask(conversation& of, event facility) {
-        of.handle.send(
-            sig_event_facility{.facilities = of.handle.encode(event_list(std::move(facility)))});
     }
 
     void serial_event(serial* sender, event& e) override {
