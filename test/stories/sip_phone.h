@@ -29,8 +29,10 @@ public:
 
         sip_peer peer;
         stage at;
-        const unsigned number;   // distinguishes the calls of this phone
-        int transfer_result = 0; // status of the call's REFER, received by NOTIFY
+        const unsigned number;        // distinguishes the calls of this phone
+        bool rings_back = false;      // received 180
+        bool has_early_media = false; // received SDP before the answer
+        int transfer_result = 0;      // status of the call's REFER, received by NOTIFY
 
         // Messages that may be sent again: a request until its response arrives, and a 200 response
         // until its ACK arrives.
@@ -364,6 +366,8 @@ private:
         if (code < 200) {
             if (is_awaited)
                 in.asked.due = INT_MAX;
+            in.rings_back |= code == 180;
+            in.has_early_media |= !message.body().empty();
             return;
         }
         if (is_awaited)

@@ -34,22 +34,22 @@ struct called_phone {
     bool is_there() const { return !call->over; }
 };
 
-class ears : public story {
+class ringing_phones : public story {
 public:
-    explicit ears(unsigned seed) : story(seed) {
+    explicit ringing_phones(unsigned seed) : story(seed) {
         rig_.kernel.unique_id_step = 1; // joined H.323 channels compare these numbers
         for (const auto& [host, addr] :
-             {std::pair("EARS_PBX", pbx_addr), {"EARS_PHONES", ip_addr::v4(192, 0, 2, 30)}}) {
+             {std::pair("RINGING_PBX", pbx_addr), {"RINGING_PHONES", ip_addr::v4(192, 0, 2, 30)}}) {
             net_.add_host(host, addr);
             for (const char* kind : {"sip", "h323"})
                 stacks_.push_back(start_module<module_entity>(kind,
-                                                              lib_string("EARS%u", stacks_.size()),
+                                                              lib_string("RINGING%u", stacks_.size()),
                                                               lib_string("0 %s - - - - -", host)));
         }
         for (size_t kind = 0; kind < 2; ++kind)
             rig_.pbx().interfaces().add(provider_in(*stacks_[kind]));
         stacks_.push_back(
-            start_module<module_entity>("media", "EARS-MEDIA", "0 EARS_PHONES - - - -"));
+            start_module<module_entity>("media", "RINGING-MEDIA", "0 RINGING_PHONES - - - -"));
         rig_.tones().coders = {coder::g711a};
         rig_.tones().has_media = true;
         run_for(ticks_per_second);
@@ -317,7 +317,7 @@ private:
     size_t changes_ = 0;
 };
 
-const plays<ears> known("ears", {.stories = 300, .steps = 60});
+const plays<ringing_phones> known("ringing", {.stories = 300, .steps = 60});
 
 } // namespace
 
