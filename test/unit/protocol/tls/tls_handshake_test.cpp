@@ -2,6 +2,8 @@
 
 #include "test/unit/protocol/tls/tls_sides.h"
 
+#include <map>
+
 using namespace tarv_os;
 using namespace tarv_os::tls_test;
 
@@ -59,7 +61,7 @@ struct manual_client {
         put(tls_message::finished, context.write_finished());
     }
 
-    std::string log; // message types, "alert:" and its number, application data
+    std::string log; // messages such as "hello done ", alerts as "[Bad MAC] ", application data
     tls_context context{tls_transport::stream, tls_role::client};
 
 private:
@@ -69,7 +71,7 @@ private:
         else if (type == tls_content::change_cipher_spec)
             read = context.create_session(tls_direction::read);
         else if (type == tls_content::alert)
-            log += lib_string("alert:%u ", body.str()[1]);
+            log += lib_string("[%s] ", tls_alert_text(static_cast<tls_alert>(body.str()[1])));
         else
             log += body.str();
     }
@@ -83,8 +85,15 @@ private:
         message.drop_head(4);
         EXPECT_TRUE(!hello || context.read_server_hello(message));
         EXPECT_TRUE(!finished || context.read_finished(message, before));
-        log += lib_string("%u ", type);
+        log += names.at(static_cast<tls_message>(type));
     }
+
+    static inline const std::map<tls_message, const char*> names{
+        {tls_message::server_hello, "hello "},
+        {tls_message::certificate, "certificate "},
+        {tls_message::certificate_request, "request "},
+        {tls_message::server_hello_done, "done "},
+        {tls_message::finished, "finished "}};
 
     tls_user& server;
     std::unique_ptr<tls_session> read, write; // null: not encrypted
@@ -259,7 +268,7 @@ TEST_F(tls_sockets, clients_may_support_only_triple_des) {
     client.put(tls_message::client_hello, packet(hello));
     client.exchange_keys();
     client.finish();
-    EXPECT_EQ(client.log, "2 11 14 20 ");
+    EXPECT_EQ(client.log, "hello certificate done finished ");
     EXPECT_EQ(client.context.server_hello.suite, tls_suite::rsa_3des);
     EXPECT_EQ(own.heard, "accepted:+:00 ");
     own.ask(100);
@@ -280,7 +289,8 @@ TEST_F(tls_sockets, clients_must_prove_their_identity_in_each_handshake) {
                 client.exchange_keys();
                 client.verify();
                 client.finish();
-                EXPECT_EQ(std::exchange(client.log, {}), "2 11 13 14 20 ");
+                EXPECT_EQ(std::exchange(client.log, {}),
+                          "hello certificate request done finished ");
                 EXPECT_EQ(std::exchange(own.heard, {}), "accepted:test+test.example:11 ");
                 own.ask(100);
             }
@@ -288,7 +298,7 @@ TEST_F(tls_sockets, clients_must_prove_their_identity_in_each_handshake) {
             client.certify(chain);
             client.exchange_keys();
             client.finish();
-            EXPECT_EQ(client.log, "2 11 13 14 alert:40 ");
+            EXPECT_EQ(client.log, "hello certificate request done [Handshake failure] ");
             EXPECT_EQ(own.heard, "down:2 ");
         }
 }
@@ -301,7 +311,8 @@ TEST_F(tls_sockets, a_hello_at_the_wrong_time_changes_nothing) {
     client.put(tls_message::client_hello, packet("what?"));
     client.exchange_keys();
     client.finish();
-    EXPECT_EQ(client.log, "2 11 14 alert:100 20 ");
+    // 100: no renegotiation
+    EXPECT_EQ(client.log, "hello certificate done [TLS alert 100] finished ");
 }
 
 TEST_F(tls_sockets, badly_encrypted_secrets_all_fail_alike) {
@@ -316,7 +327,7 @@ TEST_F(tls_sockets, badly_encrypted_secrets_all_fail_alike) {
         client.put(tls_message::client_key_exchange, tls_write_value(ciphertext));
         client.context.derive_keys();
         client.finish();
-        EXPECT_EQ(client.log, "2 11 14 alert:20 ");
+        EXPECT_EQ(client.log, "hello certificate done [Bad MAC] ");
     }
 }
 
@@ -332,7 +343,7 @@ TEST_F(tls_sockets, a_secret_split_over_two_blocks_is_rejected) {
     client.put(tls_message::client_key_exchange, tls_write_value(halves));
     client.context.derive_keys();
     client.finish();
-    EXPECT_EQ(client.log, "2 11 14 alert:20 ");
+    EXPECT_EQ(client.log, "hello certificate done [Bad MAC] ");
 }
 
 TEST_F(tls_sockets, clients_may_prove_their_identity_only_once) {
@@ -344,7 +355,7 @@ TEST_F(tls_sockets, clients_may_prove_their_identity_only_once) {
     client.exchange_keys();
     client.verify();
     client.verify();
-    EXPECT_EQ(client.log, "2 11 13 14 alert:10 ");
+    EXPECT_EQ(client.log, "hello certificate request done [Unexpected message] ");
 }
 
 TEST_F(tls_sockets, servers_reject_an_unrequested_certificate) {
@@ -353,7 +364,7 @@ TEST_F(tls_sockets, servers_reject_an_unrequested_certificate) {
     manual_client client(own);
     client.greet();
     client.certify({{packet(test_certificate())}});
-    EXPECT_EQ(client.log, "2 11 14 alert:10 ");
+    EXPECT_EQ(client.log, "hello certificate done [Unexpected message] ");
 }
 
 TEST_F(tls_sockets, an_unreadable_certificate_proves_nothing) {
@@ -365,13 +376,13 @@ TEST_F(tls_sockets, an_unreadable_certificate_proves_nothing) {
     client.exchange_keys();
     client.verify();
     client.finish();
-    EXPECT_EQ(std::exchange(client.log, {}), "2 11 13 14 20 ");
+    EXPECT_EQ(std::exchange(client.log, {}), "hello certificate request done finished ");
     own.ask(100);
     client.greet();
     client.put(tls_message::certificate, packet("what?"));
     client.exchange_keys();
     client.verify(); // signed with the key of the first handshake
-    EXPECT_EQ(client.log, "2 11 13 14 alert:50 ");
+    EXPECT_EQ(client.log, "hello certificate request done [Decode error] ");
 }
 
 TEST_F(tls_sockets, servers_may_send_their_certificate_only_once) {
@@ -480,14 +491,15 @@ TEST_F(tls_sockets, accept_the_hello_of_ssl_2) {
         std::string suites, id, challenge;
         const char* answer;
     } cases[] = {
-        {suites, "", std::string(16, 'c'), "2 11 14 20 "},
-        {suites, std::string(16, 'i'), std::string(32, 'c'), "2 11 14 20 "},
-        {suites, "", std::string(8, 'b') + std::string(32, 'c'), "2 11 14 20 "},
-        {suites, "", std::string(15, 'c'), "alert:47 "},
-        {suites, std::string(15, 'i'), std::string(16, 'c'), "alert:50 "},
-        {suites.substr(1), "", std::string(16, 'c'), "alert:50 "},
-        {"", "", std::string(16, 'c'), "alert:50 "},
-        {suites, "", std::string(8192, 'c'), "alert:50 "},
+        {suites, "", std::string(16, 'c'), "hello certificate done finished "},
+        {suites, std::string(16, 'i'), std::string(32, 'c'), "hello certificate done finished "},
+        {suites, "", std::string(8, 'b') + std::string(32, 'c'),
+         "hello certificate done finished "},
+        {suites, "", std::string(15, 'c'), "[Illegal parameter] "},
+        {suites, std::string(15, 'i'), std::string(16, 'c'), "[Decode error] "},
+        {suites.substr(1), "", std::string(16, 'c'), "[Decode error] "},
+        {"", "", std::string(16, 'c'), "[Decode error] "},
+        {suites, "", std::string(8192, 'c'), "[Decode error] "},
     };
     for (const auto& c : cases) {
         const std::string lengths{0,
@@ -507,7 +519,7 @@ TEST_F(tls_sockets, accept_the_hello_of_ssl_2) {
         client.put(std::string{static_cast<char>(0x80 | hello.size() >> 8),
                                static_cast<char>(hello.size())} +
                    hello);
-        if (client.log == "2 11 14 ") {
+        if (client.log == "hello certificate done ") {
             client.exchange_keys();
             client.finish();
         }
