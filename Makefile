@@ -1,5 +1,5 @@
-# Usage: make, make run [SCRIPT=my.xml], make test [PRESET=asan], make stories, make bench. Each
-# target installs missing packages.
+# Usage: make, make run [SCRIPT=test/scripts/my.xml], make test [PRESET=asan], make stories,
+# make bench. Each target installs missing packages.
 PRESET ?= dev
 BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
