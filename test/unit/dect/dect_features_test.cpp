@@ -1,5 +1,6 @@
 // The feature codes that people dial on their handsets, handled by a real PBX.
 #include "test/unit/dect/dect_office.h"
+#include "test/unit/expect_has.h"
 
 namespace tarv_os {
 
@@ -64,8 +65,8 @@ TEST(dect_features, cancel_all_forwarding_at_once) {
     feature_office rig(voip_protocol::sip);
     for (const char* code : {"*21*30#", "*67*30#", "*00#"})
         EXPECT_EQ(rig.dial_code(code), 5) << code;
-    EXPECT_TRUE(str::contains(rig.kernel.debug, "cf_counter = 2"));
-    EXPECT_TRUE(str::contains(rig.kernel.debug, "cf_counter = 0"));
+    EXPECT_HAS(rig.kernel.debug, "cf_counter = 2");
+    EXPECT_HAS(rig.kernel.debug, "cf_counter = 0");
 }
 
 TEST(dect_features, let_a_call_ring_at_the_radio_to_which_the_handset_moves) {
@@ -158,7 +159,7 @@ TEST(dect_features, dont_pick_up_calls_over_sip) {
     feature_office rig(voip_protocol::sip);
     const fake_call_ptr anna = rig.anna_dials("*0*20#");
     rig.wait(50);
-    EXPECT_TRUE(str::contains(rig.command("xml-calls"), "name=\"calls-in\" value=\"0\""));
+    EXPECT_HAS(rig.command("xml-calls"), "name=\"calls-in\" value=\"0\"");
     anna->hang_up();
 }
 
@@ -305,7 +306,7 @@ TEST(dect_features, press_the_soft_keys_of_a_pbx) {
         return datagram_fate::arrives;
     };
     EXPECT_EQ(rig.dial_code("*801"), 5);
-    EXPECT_TRUE(str::contains(sent, "<softkeyevent>HLog</softkeyevent>"));
+    EXPECT_HAS(sent, "<softkeyevent>HLog</softkeyevent>");
     rig.net.fate = {};
 }
 

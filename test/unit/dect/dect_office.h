@@ -3,6 +3,7 @@
 #pragma once
 
 #include "test/unit/dect/dect_system_rig.h"
+#include "test/unit/expect_has.h"
 
 #include <gtest/gtest.h>
 
@@ -73,7 +74,7 @@ struct dect_office : dect_system {
     }
     void is_over(agreeing_party& phone) {
         wait(100);
-        EXPECT_TRUE(str::contains(phone.call.received_until_release(), "SIG_REL"));
+        EXPECT_HAS(phone.call.received_until_release(), "SIG_REL");
         phone.call.close();
     }
 

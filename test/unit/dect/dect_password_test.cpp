@@ -2,6 +2,7 @@
 // passwords.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "test/unit/dect/dect_office.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
 namespace tarv_os {
@@ -50,8 +51,7 @@ TEST(dect_password, a_radio_in_the_masters_device_registers_with_the_new_one) {
         dynamic_cast<dectusers&>(rig.users()).context().secrets.set_password(password);
         rig.command("unreg P-SHORT-S-SHORT");
         run_for(60 * ticks_per_second);
-        EXPECT_TRUE(str::contains(rig.command("bc-regs"), "<reg name=\"P-SHORT-S-SHORT\""))
-            << password;
+        EXPECT_HAS(rig.command("bc-regs"), "<reg name=\"P-SHORT-S-SHORT\"") << password;
     }
 }
 

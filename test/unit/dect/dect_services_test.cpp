@@ -1,5 +1,6 @@
 // Services for a handset user with several calls, controlled by the handset's keys.
 #include "test/unit/dect/dect_office.h"
+#include "test/unit/expect_has.h"
 
 namespace tarv_os {
 
@@ -9,12 +10,12 @@ TEST(dect_services, consults_toggles_and_joins_both_parties) {
     agreeing_party& bob = rig.answer(rig.bob);
     EXPECT_TRUE(rig.talk(*anna, bob));
     rig.press(*anna, "R30");
-    EXPECT_TRUE(str::contains(bob.call.received(), "FTY_REMOTE_HOLD"));
+    EXPECT_HAS(bob.call.received(), "FTY_REMOTE_HOLD");
     agreeing_party& carl = rig.answer(rig.carl);
     EXPECT_TRUE(rig.talk(*anna, carl));
     rig.press(*anna, "R2");
     EXPECT_TRUE(rig.talk(*anna, bob));
-    EXPECT_TRUE(str::contains(bob.call.received(), "FTY_REMOTE_RETRIEVE"));
+    EXPECT_HAS(bob.call.received(), "FTY_REMOTE_RETRIEVE");
     rig.press(*anna, "R4");
     EXPECT_TRUE(anna->is_over());
     EXPECT_TRUE(rig.talk(bob, carl));
@@ -234,7 +235,7 @@ TEST(dect_services, shows_the_directory_name_for_a_number) {
     for (const event& e : anna->events)
         if (const auto* info = e.as<sig_event_info>())
             shown += byte_view(info->display).characters();
-    EXPECT_TRUE(str::contains(shown, "City Taxi")) << shown;
+    EXPECT_HAS(shown, "City Taxi");
     anna->hang_up();
 }
 

@@ -1,6 +1,7 @@
 // A complete DECT system whose users act at random, while radios restart and connections are lost.
 // In the end no object may be left, and a handset must still be able to call.
 #include "test/unit/dect/dect_system_rig.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/disorder.h"
 
 namespace tarv_os {
@@ -310,7 +311,7 @@ private:
         ASSERT_TRUE(call && phones_[0].is_called());
         phones_[0].answer();
         run_for(50);
-        EXPECT_TRUE(str::contains(call->received(), "SIG_CONN"));
+        EXPECT_HAS(call->received(), "SIG_CONN");
         call->hang_up();
         run_for(100);
         follow();

@@ -1,5 +1,6 @@
 // A handset calls and is called, and moves to other radios.
 #include "test/unit/dect/dect_office.h"
+#include "test/unit/expect_has.h"
 
 namespace tarv_os {
 
@@ -52,7 +53,7 @@ struct moving_handset : dect_office {
             to.dial(annas_handset, "", event_list(fty_event_tarvelonics_handover{}));
         if (!now)
             fail("the radio doesn't take the handset");
-        EXPECT_TRUE(str::contains(from->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)"));
+        EXPECT_HAS(from->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
         from->send_facility(fty_event_tarvelonics_handover_result{});
         wait(50);
         now->send_facility(fty_event_tarvelonics_handover_complete{});
@@ -106,7 +107,7 @@ TEST(dect_system, a_call_moves_while_it_rings) {
         const fake_call_ptr anna = rig.move(rig.rings_at(rig.kitchen), rig.lobby);
         anna->send(sig_event_conn{});
         rig.wait(50);
-        EXPECT_TRUE(str::contains(bob.call.received(), "SIG_CONN"));
+        EXPECT_HAS(bob.call.received(), "SIG_CONN");
         rig.talks_from_elsewhere(*anna);
         (rig.*end)({anna, bob});
     }
@@ -121,8 +122,8 @@ TEST(dect_system, a_handset_keeps_its_other_call_after_a_handover) {
     rig.talks_from_elsewhere(*anna);
     std::ignore = begun.bob.call.received();
     rig.press(*anna, "R2");
-    EXPECT_TRUE(str::contains(begun.bob.call.received(), "FTY_REMOTE_RETRIEVE"));
-    EXPECT_TRUE(str::contains(carl.call.received(), "FTY_REMOTE_HOLD"));
+    EXPECT_HAS(begun.bob.call.received(), "FTY_REMOTE_RETRIEVE");
+    EXPECT_HAS(carl.call.received(), "FTY_REMOTE_HOLD");
     rig.talks_from_elsewhere(*anna);
     rig.press(*anna, "R4");
     EXPECT_TRUE(rig.talk(begun.bob, carl));
@@ -141,8 +142,8 @@ TEST(dect_system, a_handset_takes_a_waiting_call_after_a_handover) {
             rig.lobby.locate(moving_handset::annas_handset);
         agreeing_party& carl = rig.dial(rig.carl, "10");
         rig.press(*anna, "R2");
-        EXPECT_TRUE(str::contains(begun.bob.call.received(), "FTY_REMOTE_HOLD"));
-        EXPECT_TRUE(str::contains(carl.call.received(), "SIG_CONN"));
+        EXPECT_HAS(begun.bob.call.received(), "FTY_REMOTE_HOLD");
+        EXPECT_HAS(carl.call.received(), "SIG_CONN");
         rig.press(*anna, "R1");
         rig.is_over(carl);
         rig.anna_hangs_up({anna, begun.bob});
@@ -154,7 +155,7 @@ TEST(dect_system, a_new_radio_is_added_and_serves_a_handset) {
     moving_handset rig;
     dect_device& attic = rig.add_radio(3, "");
     rig.vars.remove("RADIO", "MASTERPWD");
-    EXPECT_TRUE(str::contains(rig.command("xml-radios"), "\"P-SHORT-00-00-03\" uninit=\"true\""));
+    EXPECT_HAS(rig.command("xml-radios"), "\"P-SHORT-00-00-03\" uninit=\"true\"");
     rig.command("xml-radios /add P-SHORT-00-00-03 /save OK /device-name Attic");
     run_for(ticks_per_second);
     std::string options;

@@ -1,6 +1,7 @@
 // Calls between a carrier and a handset: over SIP to a gateway's relay, over H.323 to the trunk of
 // the PBX, and through the DECT master to a radio.
 #include "test/unit/dect/dect_office.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/relay_rig.h"
 
 namespace tarv_os {
@@ -115,14 +116,13 @@ TEST(outside_calls, reach_a_handset_whose_user_transfers_them) {
     EXPECT_TRUE(rig.talk(*anna, bob));
     rig.press(*anna, "R4");
     EXPECT_TRUE(anna->is_over());
-    EXPECT_TRUE(str::contains(caller.call.received(), "FTY_REMOTE_RETRIEVE"));
+    EXPECT_HAS(caller.call.received(), "FTY_REMOTE_RETRIEVE");
     EXPECT_TRUE(rig.talk(caller, bob));
     rig.hangs_up(caller);
     rig.is_over(bob);
     EXPECT_EQ(rig.recorded_steps(), "B:X A:Rel B:Rel ");
-    EXPECT_TRUE(str::contains(rig.record, "&dir=out&src_if=SIP1&dst_if=RSIP1&src_cgpn=040777&"
-                                          "src_cdpn=10&dst_cgpn=040777&dst_cdpn=20&dst_name=bob&"))
-        << rig.record;
+    EXPECT_HAS(rig.record, "&dir=out&src_if=SIP1&dst_if=RSIP1&src_cgpn=040777&"
+                           "src_cdpn=10&dst_cgpn=040777&dst_cdpn=20&dst_name=bob&");
 }
 
 TEST(outside_calls, leave_through_the_trunk) {
@@ -137,7 +137,7 @@ TEST(outside_calls, leave_through_the_trunk) {
     agreeing_party& called = rig.answer(rig.carrier.line);
     for (const char* part : {"INVITE sip:+4940777@carrier.example;", "From: \"anna\" <sip:4930555@",
                              "P-Preferred-Identity: \"anna\" <sip:+493055510@"})
-        EXPECT_TRUE(str::contains(invite, part)) << invite;
+        EXPECT_HAS(invite, part);
     EXPECT_TRUE(rig.talk(*anna, called));
     rig.hangs_up(called);
     rig.wait(1000);

@@ -1,5 +1,6 @@
 // Two masters in one system: a primary and its standby, or two mirrors.
 #include "test/unit/dect/dect_system_rig.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/disorder.h"
 
 #include <gtest/gtest.h>
@@ -107,12 +108,12 @@ struct two_masters : dect_system {
         run_for(50);
         handset->answer();
         run_for(50);
-        EXPECT_TRUE(str::contains(phone.received(), "SIG_CONN"));
+        EXPECT_HAS(phone.received(), "SIG_CONN");
         return handset;
     }
     void expect_end_of_call(const fake_call& handset) {
         EXPECT_TRUE(handset.is_over());
-        EXPECT_TRUE(str::contains(bob.calls.back().received_until_release(), "SIG_REL"));
+        EXPECT_HAS(bob.calls.back().received_until_release(), "SIG_REL");
         bob.calls.back().close();
     }
     bool carl_can_be_called() {
@@ -163,7 +164,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         run_for(240 * ticks_per_second);
         EXPECT_EQ(rig.changes(), "+DECT2 ");
         EXPECT_TRUE(rig.carl_can_be_called());
-        EXPECT_TRUE(str::contains(rig.second.command("endpoints"), unassigned_handset));
+        EXPECT_HAS(rig.second.command("endpoints"), unassigned_handset);
 
         rig.net.plug_in(rig.box().addr);
         if (restarts)
@@ -171,7 +172,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         run_for(240 * ticks_per_second);
         EXPECT_EQ(rig.changes(), "-DECT2 ");
         EXPECT_TRUE(rig.carl_can_be_called());
-        EXPECT_TRUE(str::contains(rig.command("endpoints"), unassigned_handset));
+        EXPECT_HAS(rig.command("endpoints"), unassigned_handset);
         EXPECT_EQ(rig.second.command("endpoints"), "<endpoints>\r\n</endpoints>");
         EXPECT_EQ(rig.alive(), before);
     }

@@ -1,6 +1,7 @@
 // The media and reports of connected channels, and the sources that they accept.
 #include "common/media/rtp/rtp_security.h"
 #include "common/media/sctp/sctp_packet.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/media/two_channels.h"
 
 #include <random>
@@ -367,7 +368,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
     EXPECT_EQ(rig.bob->take_audio(), "Hello");
     rig.bob->say("Hello you!!!");
     EXPECT_TRUE(peer.listen().ends_with("Hello you!!!"));
-    EXPECT_FALSE(str::contains(rig.sent_data(), "Hello"));
+    EXPECT_LACKS(rig.sent_data(), "Hello");
 }
 
 TEST(rtp_channel, accepts_copied_packets_only_from_the_port_of_the_peer) {
@@ -508,7 +509,7 @@ TEST(rtp_channel, captures_even_the_shortest_call) {
                   "To: <sip:200@capture.example>;tag=3424734827\n"
                   "Call-ID: 1\nCSeq: 372 ACK\nContact: <sip:100@capture.example>\n"
                   "Content-Length: 0\nMax-Forwards: 70\n\n");
-        EXPECT_TRUE(str::contains(frames.back(), "CSeq: 13 BYE"));
+        EXPECT_HAS(frames.back(), "CSeq: 13 BYE");
         if (packets) {
             EXPECT_EQ(
                 hex(frames[3].substr(0, 44)),
@@ -537,7 +538,7 @@ TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
         rig.anna->bearer().rtp_dtmf('1');
         rig.anna->bearer().ph_fax_send(0x200, packet("frame"));
         run_for(500);
-        EXPECT_FALSE(str::contains(rig.anna->received(), "FAILED"));
+        EXPECT_LACKS(rig.anna->received(), "FAILED");
 
         const std::vector<memory_datagram> seen = rig.wire;
         for (int round = 0; round < 3000; ++round, run_for(round % 10 == 0)) {

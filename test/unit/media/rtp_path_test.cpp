@@ -1,6 +1,7 @@
 // Path finding and key agreement between two channels.
 #include "common/media/rtp/stun_server.h"
 #include "common/media/stun.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/media/two_channels.h"
 
 using namespace tarv_os;
@@ -82,7 +83,7 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
         packet dump;
         mem_client_dump("rtp_channel", dump);
         EXPECT_EQ(str::contains(dump.str(), "|0|0|********"), one.secret) << dump.str();
-        EXPECT_FALSE(str::contains(dump.str(), "616161"));
+        EXPECT_LACKS(dump.str(), "616161");
     }
 }
 

@@ -3,6 +3,7 @@
 #include "common/pbx/appshare/livemeeting_client.h"
 #include "common/pbx/appshare/static_meeting_client.h"
 #include "common/pbx/appshare/webex_client.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/http/web_rig.h"
 #include "test/unit/rig/call_layer.h"
 #include "test/unit/rig/stack_rig.h"
@@ -181,8 +182,7 @@ TEST(appshare, a_meeting_service_creates_and_deletes_a_meeting) {
 
     rig.start<webex_client>("http://s.example", "5", "anna", "secret");
     rig.create();
-    EXPECT_FALSE(
-        str::contains(rig.reply(service_reply({"SUCCESS"}, key_content)), "accessControl"));
+    EXPECT_LACKS(rig.reply(service_reply({"SUCCESS"}, key_content)), "accessControl");
     rig.client.reset();
     EXPECT_TRUE(mem_client_count_is("webex_meeting", 0));
 }
@@ -288,5 +288,5 @@ TEST(appshare, meetings_are_created_through_the_real_http_client) {
     EXPECT_EQ(web_test::living({"httpclient_session", "httpclient_i", "http_get", "livemeeting",
                                 "webex_meeting"}),
               "");
-    EXPECT_FALSE(str::contains(rig.kernel.debug, "s3cret"));
+    EXPECT_LACKS(rig.kernel.debug, "s3cret");
 }

@@ -6,6 +6,7 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/pbx_admin_client.h"
 
 #include <gtest/gtest.h>
@@ -82,13 +83,13 @@ TEST_F(pbx_administration, commands_change_users) {
     admin.command("<add><user cn='J\xf6rg'/></add>"); // in Latin-1
     EXPECT_TRUE(pbx().users().find_user_by_cn("J\xc3\xb6rg"));
     admin.command("<add><user cn='Lu&#11;cy'/></add>");
-    EXPECT_TRUE(str::contains(shown("<user/>"), "cn='Lucy'"));
+    EXPECT_HAS(shown("<user/>"), "cn='Lucy'");
 }
 
 TEST_F(pbx_administration, a_phone_with_a_garbled_product_name_does_not_break_the_lists) {
     put_user("anna", "10");
     stack().admit("anna", {.product = octets("Ph\1one\xfc", 7)});
-    EXPECT_TRUE(str::contains(shown("<reg/>"), "<product text='Phone\xc3\xbc'/>"));
+    EXPECT_HAS(shown("<reg/>"), "<product text='Phone\xc3\xbc'/>");
 }
 
 TEST_F(pbx_administration, a_user_sent_back_as_shown_keeps_all_settings) {
@@ -173,9 +174,9 @@ TEST_F(pbx_administration, a_plain_user_changes_nothing_and_sees_no_secret) {
     log().forget();
     const char* everything = "<show><user config='true'/><user cn='Boss'/><user loc='.'/></show>";
     for (const char* secret : {"pwdx=", " key="}) {
-        EXPECT_FALSE(str::contains(anna.command(everything), secret));
-        EXPECT_FALSE(str::contains(viewer.command(everything), secret));
-        EXPECT_TRUE(str::contains(boss.command(everything), secret));
+        EXPECT_LACKS(anna.command(everything), secret);
+        EXPECT_LACKS(viewer.command(everything), secret);
+        EXPECT_HAS(boss.command(everything), secret);
     }
     EXPECT_EQ(log().received(), "");
 }
@@ -446,7 +447,7 @@ TEST_F(pbx_administration, an_export_is_restored_completely_in_another_pbx) {
     EXPECT_TRUE(other.pbx().store().admin() == pbx().store().admin());
 
     // The imported key is locked until its password is entered.
-    EXPECT_TRUE(str::contains(others_admin.command("<show><admin/></show>"), "pwd=\"nok\""));
+    EXPECT_HAS(others_admin.command("<show><admin/></show>"), "pwd=\"nok\"");
     EXPECT_FALSE(pbx_admin_client(other, "anna", "s3").logged_in());
     EXPECT_EQ(others_admin.command("<add><admin pwd='its own'/></add>"), error("wrong password"));
     requester asking;
@@ -518,7 +519,7 @@ TEST_F(pbx_listings, show_a_user_in_each_view) {
               "<loc name='.' local='true'><grp name='g'/></loc>");
 
     put_entry("Rooms", {{"pbx", "<pseudo type='conference'><mcu-device hw='mcu'/></pseudo>"}});
-    EXPECT_TRUE(str::contains(shown("<user config='true'/>"), "<pseudo type='conference'/>"));
+    EXPECT_HAS(shown("<user config='true'/>"), "<pseudo type='conference'/>");
 }
 
 TEST_F(pbx_listings, search_by_name_and_through_nodes_by_number) {

@@ -11,6 +11,7 @@
 #include "common/protocol/kerberos/kerberos_event.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/port_identification.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/pbx_rig.h"
 
 #include <gtest/gtest.h>
@@ -63,7 +64,7 @@ TEST(pbx_module, accepts_only_changes_that_need_no_restart) {
         EXPECT_FALSE(reconfigure(rig, same + change)) << change;
         EXPECT_EQ(settings.cfnr, 100000u);
     }
-    EXPECT_TRUE(str::contains(form_of(rig), " reset=\"true\""));
+    EXPECT_HAS(form_of(rig), " reset=\"true\"");
     EXPECT_TRUE(reconfigure(rig, same));
     EXPECT_TRUE(reconfigure(rig, same));
     serial_queue_run();
@@ -77,7 +78,7 @@ TEST(pbx_module, shows_its_errors_but_no_password_in_its_form) {
     EXPECT_EQ(world.vars.value("PBX0", appshare_password_variable), "secret");
     const std::string form = form_of(running);
     EXPECT_TRUE(form.starts_with("<info admin=\"view\" ")) << form;
-    EXPECT_TRUE(str::contains(form, "error=\"&apos;@&apos; not allowed in System Name\"")) << form;
+    EXPECT_HAS(form, "error=\"&apos;@&apos; not allowed in System Name\"");
     EXPECT_TRUE(str::contains(form, "appshare-pwd=\"********\"") && !str::contains(form, "secret"));
 }
 
@@ -90,7 +91,7 @@ TEST(pbx_module, stops_and_starts_again) {
     EXPECT_TRUE(reconfigure(rig, "/mode master")); // the PBX is still stopping
     serial_queue_run();
     EXPECT_EQ(rig.pbx().settings().mode, pbx_mode::off);
-    EXPECT_TRUE(str::contains(rig.kernel.debug, "PBX Stopped"));
+    EXPECT_HAS(rig.kernel.debug, "PBX Stopped");
     EXPECT_TRUE(call->closed());
     EXPECT_EQ(rig.pbx().users().count() + rig.pbx().legs().count() + rig.stack().signalings.size(),
               0u);

@@ -13,6 +13,7 @@
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/rig/browser.h"
@@ -127,7 +128,7 @@ TEST_F(pbx_stacks, an_unregistered_phone_is_notified_that_its_lamps_have_gone_da
                         .facilities = {{entity->encode(fty_event_dialog_info_subscribe{})}}},
                        with_channel::no);
         run_for(ticks_per_second);
-        EXPECT_TRUE(str::contains(lamp.received(), "SIG_CONN"));
+        EXPECT_HAS(lamp.received(), "SIG_CONN");
         put_anna("modify", "pwd='new'");
         run_for(ticks_per_second);
         EXPECT_EQ(lamp.received_until_release(), "SIG_REL");
@@ -328,7 +329,7 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
     anna.send_media("Offer", 2, 4002);
     const sip_sent invite{played_peer.take_datagrams().back().data.str()};
     EXPECT_TRUE(invite.header("From").starts_with(R"("anna" <sip:10@pbx.example;)")) << invite.data;
-    EXPECT_TRUE(str::contains(invite.body(), "m=audio 4002")) << invite.data;
+    EXPECT_HAS(invite.body(), "m=audio 4002") << invite.data;
 
     const sip_peer carl{.contact = "<sip:carl@192.0.2.66>"};
     std::ignore = anna.received();
@@ -365,20 +366,20 @@ TEST_F(pbx_stacks, a_client_chats_with_a_sip_phone) {
     const auto send = [&](const std::string& text) { played_peer.send_to({b.addr, 5060}, text); };
     const auto sent = [&] { return sip_sent{played_peer.take_datagrams().back().data.str()}; };
     const auto chat = [&](const std::string& id) {
-        EXPECT_TRUE(str::contains(anna.updates(), "<update-im id='" + id + "' state='up'/>"));
+        EXPECT_HAS(anna.updates(), "<update-im id='" + id + "' state='up'/>");
         anna.ask("im-send", {{"id", id}, {"text", "<\xc3\xa4>"}});
         const sip_sent message = sent();
         EXPECT_EQ(message.kind() + message.body(), "MESSAGE<\xc3\xa4>");
         send(carl.response(message, 200));
         send(carl.request("MESSAGE", typed("text/plain", "hi")));
         EXPECT_EQ(sent().kind(), "200");
-        EXPECT_TRUE(str::contains(anna.updates(), "text='hi' direction='incoming'/>"));
+        EXPECT_HAS(anna.updates(), "text='hi' direction='incoming'/>");
     };
 
     anna.ask("im-add", {{"pseudo", ""}});
     anna.ask("im-call-initiate", {{"im", "0"}, {"number", "30"}, {"name", ""}});
     const sip_sent invite = sent();
-    EXPECT_TRUE(str::contains(invite.body(), "m=message")) << invite.data;
+    EXPECT_HAS(invite.body(), "m=message") << invite.data;
     carl.join(invite);
     send(carl.response(invite, 200, session));
     chat("0");
@@ -603,8 +604,7 @@ TEST_F(pbx_stacks_mobile, a_call_ordered_by_an_application_keeps_its_handle) {
     app.call("Initialize", "<user>carl</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>carl</user>");
     app.call("Poll", "<session>1</session>");
-    EXPECT_TRUE(
-        str::contains(app.call("UserCall", "<user>2</user><e164>20</e164>"), "<return>3</return>"));
+    EXPECT_HAS(app.call("UserCall", "<user>2</user><e164>20</e164>"), "<return>3</return>");
     follow(10);
     ASSERT_EQ(parties.size(), 1u);
     party& order = parties.back();
@@ -623,7 +623,7 @@ TEST_F(pbx_stacks_mobile, a_call_ordered_by_an_application_keeps_its_handle) {
     EXPECT_TRUE(talk(call, mobile));
     const std::string items = app.call("Poll", "<session>1</session>");
     EXPECT_TRUE(str::contains(items, "<call>3</call>") && str::contains(items, "r-conn")) << items;
-    EXPECT_FALSE(str::contains(items, "<call>4</call>")) << items;
+    EXPECT_LACKS(items, "<call>4</call>");
     app.call("UserClear", "<call>3</call>");
     follow(10);
     EXPECT_TRUE(call.ended && mobile.ended);
@@ -698,7 +698,7 @@ TEST_F(pbx_stacks_transfer, to_a_sip_phone_connects_the_media) {
     anna.follow();
     EXPECT_EQ(anna.sends_to, 7000);
     const sip_sent ack{played_peer.take_datagrams().back().data.str()};
-    EXPECT_TRUE(str::contains(ack.body(), "m=audio 4000")) << ack.data;
+    EXPECT_HAS(ack.body(), "m=audio 4000") << ack.data;
     EXPECT_TRUE(box.user("bob").calls().legs().empty());
 }
 

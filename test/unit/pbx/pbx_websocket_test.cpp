@@ -11,6 +11,7 @@
 #include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/websocket/ice_servers.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/rig/browser.h"
 
@@ -18,8 +19,6 @@
 
 namespace tarv_os {
 namespace {
-
-#define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
 // Each user's browser is the device "web". Anna's password is "anna's".
 class pbx_websockets : public testing::Test, public pbx_rig {
@@ -143,7 +142,7 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
     EXPECT_EQ(bob.received_media(), "Offer 4002");
     bob.send_media("Answer", 1, 5000);
     EXPECT_EQ(anna.received_media(), "Answer 5000");
-    EXPECT_FALSE(str::contains(kernel.debug, "hidden"));
+    EXPECT_LACKS(kernel.debug, "hidden");
 
     EXPECT_EQ(bob.say(R"({"messageType":"DeleteSig","id":1})"),
               R"({"messageType":"SigDeleted","id":1})");

@@ -2,6 +2,7 @@
 // must send its audio to where the other listens, in a codec and with a key that both know.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/rig/h323_rig.h"
@@ -143,12 +144,12 @@ TEST(refused_media, both_phones_keep_their_earlier_media) {
             anna.request("INVITE", each.anna + direction);
             anna.request("ACK");
             const std::string offered = bob.last("INVITE").body();
-            EXPECT_TRUE(str::contains(offered, "m=audio 6000 RTP/")) << offered;
+            EXPECT_HAS(offered, "m=audio 6000 RTP/");
             EXPECT_EQ(str::contains(offered, key + "01"), str::contains(each.anna, key)) << offered;
             bob.respond(200, each.bob + (strcmp(direction, ";a=sendonly") ? "" : ";a=recvonly"));
         }
         const std::string answered = anna.last("200").body();
-        EXPECT_TRUE(str::contains(answered, "m=audio 7000 RTP/")) << answered;
+        EXPECT_HAS(answered, "m=audio 7000 RTP/");
         EXPECT_EQ(str::contains(answered, key + "02"), str::contains(each.bob, key)) << answered;
         anna.request("BYE");
         run_for(40 * ticks_per_second);
@@ -176,7 +177,7 @@ TEST(refused_media, a_late_answer_makes_both_phones_negotiate_again) {
     EXPECT_EQ(anna.newest(), "INVITE");
     anna.respond(200, "m=audio 6000 RTP/AVP 8");
     run_for(ticks_per_second);
-    EXPECT_TRUE(str::contains(bob.last("INVITE").body(), "m=audio 6000 "));
+    EXPECT_HAS(bob.last("INVITE").body(), "m=audio 6000 ");
 }
 
 // Anna's phone would answer an offer with a new key in its ACK, and Bob's phone wouldn't learn it.

@@ -11,6 +11,7 @@
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/watch/monitors.h"
 #include "common/voip/fty_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/client_rig.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
@@ -625,7 +626,7 @@ TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     run_for(ticks_per_second);
     EXPECT_NE(bens_error(), 0);
     // The phone gets no notification of the park, as if both users were at one PBX.
-    EXPECT_FALSE(str::contains(in->received(), "FTY_CP_PARK_NOTIFY"));
+    EXPECT_LACKS(in->received(), "FTY_CP_PARK_NOTIFY");
     ASSERT_TRUE(pick_up(rig.master.user("Anna"), {}));
     rig.anna.call()->answer();
     run_for(ticks_per_second);
@@ -899,12 +900,12 @@ TEST(two_pbxs, clients_of_both_pbxs_chat) {
          {std::tuple{&anna, "20", &ben}, {&ben, "10", &anna}}) {
         const auto say = [&](pbx_client_app& from, pbx_client_app& to) {
             from.ask("im-send", {{"id", id}, {"text", "hi"}});
-            EXPECT_TRUE(str::contains(to.updates(), "text='hi' direction='incoming'/>")) << number;
+            EXPECT_HAS(to.updates(), "text='hi' direction='incoming'/>") << number;
         };
         caller->ask("im-add", {{"pseudo", ""}});
         caller->ask("im-subject", {{"id", id}, {"text", "plan"}});
         caller->ask("im-call-initiate", {{"im", id}, {"number", number}, {"name", ""}});
-        EXPECT_TRUE(str::contains(called->updates(), "subject='plan'")) << number;
+        EXPECT_HAS(called->updates(), "subject='plan'") << number;
         called->ask("im-call-connect", {{"im", id}, {"id", "0"}});
         say(*caller, *called);
         say(*called, *caller);
@@ -933,8 +934,8 @@ TEST(two_pbxs, a_client_sees_the_new_party_of_a_contact_at_the_other) {
     in->transfer_to("40");
     dora.call()->answer();
     run_for(ticks_per_second);
-    EXPECT_TRUE(str::contains(anna.updates(), "<update-contact-call contact='1' id='0' "
-                                              "state='connected' number='40' name='Dora'/>"));
+    EXPECT_HAS(anna.updates(), "<update-contact-call contact='1' id='0' "
+                               "state='connected' number='40' name='Dora'/>");
 }
 
 // The slave's directory contains only the users of its own location.

@@ -1,5 +1,6 @@
 // Errors reported by test objects that run a single algorithm, such as "test_json".
 #include "common/lib/str.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/script_run.h"
 
 using namespace tarv_os;
@@ -50,6 +51,6 @@ TEST(self_test_objects, report_wrong_results) {
     for (const auto& c : cases) {
         const script_run run("<exe obj='" + c.object + "'>" + c.command + "</exe>");
         EXPECT_EQ(run.error, c.error) << c.command;
-        EXPECT_TRUE(str::contains(run.report, c.remark)) << run.report;
+        EXPECT_HAS(run.report, c.remark);
     }
 }

@@ -1,4 +1,5 @@
 #include "test/doubles/test_serial.h"
+#include "test/unit/expect_has.h"
 
 #include "common/voip/ras_event.h"
 #include "test/script_form.h"
@@ -79,6 +80,6 @@ TEST(test_serial, shows_a_difference_in_secret_data) {
         <exe obj="modman"><start cmdline="test_serial A /autobind"/></exe>
         <exe obj="A"><ev dst="W"><test_told/></ev></exe>
         <chk obj="A"><ev><ras_tarvelonics_data data="ab"/></ev></chk>)");
-    EXPECT_TRUE(str::contains(run.report, "first behind 2 bytes:")) << run.report;
-    EXPECT_TRUE(str::contains(run.report, "but came: 00")) << run.report;
+    EXPECT_HAS(run.report, "first behind 2 bytes:");
+    EXPECT_HAS(run.report, "but came: 00");
 }

@@ -1,6 +1,7 @@
 // The table of feature codes, and a phone at a port of the relay that dials them.
 #include "common/feature_codes/dtmffty_cfg.h"
 #include "common/voip/ph_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>
@@ -211,8 +212,7 @@ TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_p
     EXPECT_EQ(request->last<fty_event_diversion_activate>().diverted_to.number.digits(), "030");
     request->send(sig_event_conn{
         .facilities = {{event_to_packet(fty_event_diversion_activate_result{.error = 1})}}});
-    EXPECT_FALSE(str::contains(phone->received(), "SIG_DISC"))
-        << "the network has refused the diversion";
+    EXPECT_LACKS(phone->received(), "SIG_DISC") << "the network has refused the diversion";
     // The relay places a call without a number, so that the user hears the dial tone.
     EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), "");
     request->hang_up();
@@ -263,15 +263,14 @@ TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
             rig.network.offer(rig.relay.setup_to("20", event_list(fty_event_cp_pick_exe{})));
         ASSERT_TRUE(picked);
         EXPECT_TRUE(request->is_over() && own->is_over());
-        EXPECT_TRUE(str::contains(picked->received(), "SIG_CONN"));
+        EXPECT_HAS(picked->received(), "SIG_CONN");
         EXPECT_EQ(phone->last<sig_event_conn>().cn.digits(), "10");
         EXPECT_TRUE(phone->reconnected_with(*picked));
         kernel::set_date(1'000'000'060);
         phone->hang_up();
         const std::string records = rig.relay.recorded();
-        EXPECT_TRUE(str::contains(records, "&src_cgpn=10&src_cdpn=*0*21%23&dst_cdpn=10&"))
-            << records;
-        EXPECT_TRUE(str::contains(records, "&connect_time=1000000000&disc_time=1000000060&"));
+        EXPECT_HAS(records, "&src_cgpn=10&src_cdpn=*0*21%23&dst_cdpn=10&");
+        EXPECT_HAS(records, "&connect_time=1000000000&disc_time=1000000060&");
         EXPECT_TRUE(picked->is_over());
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
         EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));

@@ -1,6 +1,7 @@
 // The relay's options page, its interfaces as an SNMP agent sees them, and the alarms of its ports.
 #include "common/os/log_events.h"
 #include "common/os/mib.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/relay/services_rig.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +25,7 @@ TEST(relay_admin, the_options_page_stores_options_and_feature_codes) {
     EXPECT_EQ(lines, "rem R0 /log /cdr-mode /cfu0 /cw;"
                      "add R0 /cdr-mode billing /cfu *1*$# /dnd . /dnd0 . /log;write;activate;");
     const std::string page = browser.last<module_event_cmd_result>().data.str();
-    EXPECT_TRUE(str::contains(page, R"(<fty cfu="*21*$#")")) << page;
+    EXPECT_HAS(page, R"(<fty cfu="*21*$#")");
 }
 
 // A row is an interface, or an alias of an interface.

@@ -1,6 +1,7 @@
 // Calls through the relay, on a stack that the test plays.
 #include "common/os/kernel.h"
 #include "common/voip/ph_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/disorder.h"
 #include "test/unit/rig/relay_rig.h"
 
@@ -244,10 +245,9 @@ TEST(relay_call, the_record_has_the_address_of_the_diverting_party) {
     rig.line("GW1")
         .offer(rig.setup_to("20", event_list(fty_event_diverting_leg2{.diverting = eva})))
         ->hang_up();
-    EXPECT_TRUE(
-        str::contains(rig.recorded(), "&src_dgpn=071&src_cdpn=20&div_url=sip:eva@a.example&"));
+    EXPECT_HAS(rig.recorded(), "&src_dgpn=071&src_cdpn=20&div_url=sip:eva@a.example&");
     rig.dial("GW1", "20")->hang_up();
-    EXPECT_FALSE(str::contains(rig.recorded(), "_dgpn=")) << "nobody has forwarded this call";
+    EXPECT_LACKS(rig.recorded(), "_dgpn=") << "nobody has forwarded this call";
 }
 
 TEST(relay_call, a_bill_has_the_time_with_each_party_but_not_the_busy_tone) {
@@ -266,8 +266,8 @@ TEST(relay_call, a_bill_has_the_time_with_each_party_but_not_the_busy_tone) {
     const std::string records = rig.recorded();
     for (const char* billed : {"&connect_time=1000000000&disc_time=1000000060&",
                                "&connect_time=1000000060&disc_time=1000000120&"})
-        EXPECT_TRUE(str::contains(records, billed)) << records;
-    EXPECT_FALSE(str::contains(records, "&disc_time=1000000180&")) << records;
+        EXPECT_HAS(records, billed);
+    EXPECT_LACKS(records, "&disc_time=1000000180&");
 }
 
 TEST(relay_call, an_analogue_caller_hears_the_state_of_the_call) {
@@ -305,7 +305,7 @@ TEST(relay_call, the_record_has_the_name_in_any_alphabet) {
         setup.source_email = ucs2_text(name);
         rig.line("GW1").offer(std::move(setup))->hang_up();
         const std::string records = rig.recorded();
-        EXPECT_TRUE(str::contains(records, recorded)) << records;
+        EXPECT_HAS(records, recorded);
     }
 }
 
@@ -315,7 +315,7 @@ TEST(relay_call, is_listed_with_its_protocol_after_new_statistics) {
     in->send(sig_event_media_info{.protocol = "H323", .mode = "LOCAL"});
     in->send(sig_event_media_info{.recv = {.coder = coder::g711a, .packet_loss = 2}});
     const std::string calls = rig.command("xml-calls");
-    EXPECT_TRUE(str::contains(calls, R"(prot="H323" mode="LOCAL")")) << calls;
+    EXPECT_HAS(calls, R"(prot="H323" mode="LOCAL")");
 }
 
 TEST(relay_call, only_a_failure_leads_to_the_next_route) {

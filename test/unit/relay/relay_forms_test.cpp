@@ -3,6 +3,7 @@
 #include "common/relay/config/interface_options.h"
 #include "common/relay/config/interface_reader.h"
 #include "common/relay/config/interface_writer.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>
@@ -25,7 +26,7 @@ TEST(relay_forms, saving_the_number_maps_keeps_all_else_of_an_interface) {
         const std::string before = rig.command("xml-ifs /id GW1");
         EXPECT_EQ(rig.command("submit-maps /save OK /id GW1 /ton n /in 30 /out 030 /map /cgpn-in"),
                   R"(<ifs state="ok"/>)");
-        EXPECT_TRUE(str::contains(rig.lines()[0], " /cgpn-in n30->030")) << rig.lines()[0];
+        EXPECT_HAS(rig.lines()[0], " /cgpn-in n30->030");
         rig.command("submit-maps /save Cancel /id GW1");
         EXPECT_NE(rig.command("xml-ifs /id GW1"), before) << "Cancel has deleted the maps";
         rig.command("submit-maps /save OK /id GW1");
@@ -107,7 +108,7 @@ TEST(relay_forms, a_text_is_the_same_after_a_restart) {
                 const std::string expected =
                     lib_string(" %s=\"%s\"", field.substr(field.find('=') + 1),
                                str::xml_escape(str::as_utf8(text)));
-                EXPECT_TRUE(str::contains(shown, expected)) << expected << " " << rig.lines()[0];
+                EXPECT_HAS(shown, expected) << expected << " " << rig.lines()[0];
             }
         }
     }
@@ -128,16 +129,16 @@ TEST(relay_forms, long_texts_of_a_route_end_after_a_whole_character) {
     EXPECT_TRUE(str::is_utf8(page)) << rig.lines()[2];
     const std::string begins = text.substr(0, 31);
     for (const char* field : {"text", "name", "uui", "counter", "out=\"2\" name"})
-        EXPECT_TRUE(str::contains(page, lib_string("%s=\"%s", field, begins))) << field << page;
+        EXPECT_HAS(page, lib_string("%s=\"%s", field, begins)) << field << page;
     EXPECT_TRUE(str::contains(page, "dial-to=\"2000\"") && str::contains(page, "count=\"5\""));
 }
 
 TEST(relay_forms, the_port_of_a_peer_is_kept_with_its_address) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1:1730"});
     rig.command("submit-voip /save OK /id GW1 /name Town /prot H323 /addr 192.0.2.1");
-    EXPECT_TRUE(str::contains(rig.lines()[0], " /addr 192.0.2.1:1730")) << rig.lines()[0];
+    EXPECT_HAS(rig.lines()[0], " /addr 192.0.2.1:1730");
     rig.command("submit-voip /save OK /id GW1 /prot H323 /addr 192.0.2.2");
-    EXPECT_FALSE(str::contains(rig.lines()[0], "1730")) << rig.lines()[0];
+    EXPECT_LACKS(rig.lines()[0], "1730");
 }
 
 TEST(relay_forms, each_map_of_a_route_is_changed_separately) {
@@ -152,11 +153,11 @@ TEST(relay_forms, each_map_of_a_route_is_changed_separately) {
 TEST(relay_forms, a_phone_is_added_to_a_registrar_with_a_password) {
     relay_rig rig({"gateway GW1 - /type ep /alias 20:anna /pwd *"});
     const std::string password = " pwd=\"********\"";
-    EXPECT_TRUE(str::contains(rig.command("xml-ifs /id GW1"), password));
+    EXPECT_HAS(rig.command("xml-ifs /id GW1"), password);
     const std::string page = rig.command(
         "submit-voip /save Apply /id GW1 /prot H323 /voip-type ep /pwd ******** /pwd1 ******** "
         "/e164 20 /h323 anna /alias /e164 21 /alias");
-    EXPECT_TRUE(str::contains(page, password)) << page;
+    EXPECT_HAS(page, password);
     EXPECT_TRUE(rig.lines()[0].ends_with(" /alias 20:anna,21:")) << rig.lines()[0];
 }
 
@@ -204,15 +205,15 @@ TEST(relay_forms, each_of_two_administrators_gets_an_answer) {
 TEST(relay_forms, a_map_is_inserted_before_or_after_another) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
                    "route RT0 /from GW1 /to GW2 1->1 4->4"});
-    EXPECT_TRUE(str::contains(rig.command("submit-route /ins next-map /rt RT0 /map 0"),
-                              R"(<route id="RT0"><map id="0" dst="GW2"/><src id="GW1"/></route>)"));
+    EXPECT_HAS(rig.command("submit-route /ins next-map /rt RT0 /map 0"),
+               R"(<route id="RT0"><map id="0" dst="GW2"/><src id="GW1"/></route>)");
     const auto insert = [&](const char* where, const char* digit) {
         return rig.command(lib_string("submit-route /save Apply /rt RT0 /map 1 /insert %s /GW1 on "
                                       "/in %s /out %s /dst GW2",
                                       where, digit, digit));
     };
-    EXPECT_TRUE(str::contains(insert("prev-map", "2"), R"(<map id="1" in="2")"));
-    EXPECT_TRUE(str::contains(insert("next-map", "3"), R"(<map id="2" in="3")"));
+    EXPECT_HAS(insert("prev-map", "2"), R"(<map id="1" in="2")");
+    EXPECT_HAS(insert("next-map", "3"), R"(<map id="2" in="3")");
     EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,,,GW2,,,, 2->2::,,,,GW2,,,, "
                               "3->3::,,,,GW2,,,, 4->4::,,,,GW2,,,,");
 }
@@ -238,7 +239,7 @@ TEST(relay_forms, a_port_gets_the_maps_of_its_number_plan) {
         started_relay rig({"interface BRI1 - - -"}, {});
         const std::string page =
             rig.command(lib_string("submit-phys /save Apply /id BRI1 %s", fields));
-        EXPECT_TRUE(str::contains(page, maps)) << page;
+        EXPECT_HAS(page, maps);
     }
 }
 
@@ -246,7 +247,7 @@ TEST(relay_forms, an_administrator_creates_two_gateways_and_a_route_between_them
     relay_rig rig({"gateway GW1 -", "gateway GW2 -", "route RT0", "route RT1"});
     const std::string first =
         "submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1";
-    EXPECT_TRUE(str::contains(rig.command(first + " /pwd secret /pwd1 secert"), "mismatch"));
+    EXPECT_HAS(rig.command(first + " /pwd secret /pwd1 secert"), "mismatch");
     EXPECT_EQ(rig.vars.value("GW1", "AUTH"), "(none)");
     rig.command(first);
     rig.command(

@@ -1,6 +1,7 @@
 // The relay with the real SIP and H.323 modules, which also run on its peers.
 #include "common/protocol/h323/h450/h450_entity.h"
 #include "common/protocol/inet/dns/dns_message.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/hex.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/rig/dect/fake_forwarder.h"
@@ -87,7 +88,7 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
 
     std::ignore = callee.received();
     caller.send_facility(fty_event_remote_hold{});
-    EXPECT_TRUE(str::contains(callee.received(), "HOLD"));
+    EXPECT_HAS(callee.received(), "HOLD");
     callee.send(sig_event_rel{});
     EXPECT_TRUE(caller.received_until_release().ends_with("SIG_REL"));
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
@@ -141,15 +142,15 @@ TEST(relay_stacks, a_phone_must_prove_a_changed_password) {
                                 .key = stack.protect_password("secret")};
         sip ? rig.phone.add_line(config) : rig.a.add_line(config);
         run_for(10 * ticks_per_second);
-        EXPECT_TRUE(str::contains(rig.relay->command("regs"), "EP")) << sip;
+        EXPECT_HAS(rig.relay->command("regs"), "EP") << sip;
 
         rig.relay->update({"relay_voip VOIP B", line});
         run_for(10 * ticks_per_second);
-        EXPECT_TRUE(str::contains(rig.relay->command("regs"), "EP")) << sip;
+        EXPECT_HAS(rig.relay->command("regs"), "EP") << sip;
         rig.vars.create("GW1", "AUTH", -1, "other", vars_type::password);
         rig.relay->update({"relay_voip VOIP B", line});
         run_for(200 * ticks_per_second);
-        EXPECT_FALSE(str::contains(rig.relay->command("regs"), "EP")) << sip;
+        EXPECT_LACKS(rig.relay->command("regs"), "EP") << sip;
     }
 }
 
@@ -167,7 +168,7 @@ TEST(relay_stacks, a_trunk_whose_proxy_is_taken_away_registers_at_its_server) {
     run_for(2 * ticks_per_second);
     const std::vector<memory_datagram> sent = server.take_datagrams();
     ASSERT_FALSE(sent.empty());
-    EXPECT_TRUE(str::contains(sent[0].data.str(), "Expires: 120\r\n"));
+    EXPECT_HAS(sent[0].data.str(), "Expires: 120\r\n");
 }
 
 TEST(relay_stacks, a_trunk_that_gets_a_stun_server_registers_with_its_public_address) {
@@ -288,7 +289,7 @@ TEST(relay_stacks, a_disabled_port_stays_registered_until_its_call_has_ended) {
     EXPECT_EQ(caller.received_until_release(), "");
     phone->hang_up();
     run_for(ticks_per_second);
-    EXPECT_FALSE(str::contains(server.command("regs"), " Up "));
+    EXPECT_LACKS(server.command("regs"), " Up ");
 }
 
 // Phones always register at the default port.
@@ -372,7 +373,7 @@ TEST(relay_stacks, an_h323_trunk_changes_its_transport) {
     EXPECT_TRUE(rig.wire().starts_with("RRQ RCF"));
     relay.update({trunk + "SH323"});
     run_for(30 * ticks_per_second);
-    EXPECT_TRUE(str::contains(rig.wire(), "(RRQ) (RCF)"));
+    EXPECT_HAS(rig.wire(), "(RRQ) (RCF)");
 }
 
 TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
@@ -538,7 +539,7 @@ TEST(relay_stacks, a_transferred_sip_caller_hears_an_h323_conference) {
     app_call& conference = to.accept();
     conference.send(sig_event_conn{.media = {no_media, channels_command::select, any_channel}});
     conference.send(sig_event_channels{.media = {.command = channels_command::request}});
-    EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN SIG_CHANNELS"));
+    EXPECT_HAS(caller.received(), "SIG_CONN SIG_CHANNELS");
     caller.send(sig_event_channels{.media = app_media(channels_command::select, 4000)});
     EXPECT_EQ(caller.last<sig_event_channels>().media.command, channels_command::request);
     caller.send(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});

@@ -1,4 +1,5 @@
 // Calls at the relay whose parties change.
+#include "test/unit/expect_has.h"
 #include "test/unit/relay/services_rig.h"
 
 #include <gtest/gtest.h>
@@ -130,7 +131,7 @@ TEST(relay_transfer, a_withheld_party_that_another_system_connects_is_not_named)
     callee->send_facility(fty_event_ct_complete{});
     rig.relay.recorded();
     callee->hang_up();
-    EXPECT_FALSE(str::contains(rig.relay.recorded(), "&dst_cdpn="));
+    EXPECT_LACKS(rig.relay.recorded(), "&dst_cdpn=");
 }
 
 TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
@@ -206,7 +207,7 @@ TEST(relay_transfer, the_party_is_notified_of_the_target) {
             fty_event_ct_initiate{known_elsewhere + 1, party_number::from_text("10")});
         rig.line("GW1").take_call()->answer();
         // The party's hold has already ended, so its end isn't signalled again.
-        EXPECT_FALSE(str::contains(party->received(), "FTY_CT_COMPLETE"));
+        EXPECT_LACKS(party->received(), "FTY_CT_COMPLETE");
     }
 }
 
@@ -316,7 +317,7 @@ TEST(relay_transfer, a_phone_that_never_answers_has_no_conversation_in_the_recor
     ben->transfer_to(*ben_too);
     rig.relay.recorded();
     cleo->hang_up();
-    EXPECT_FALSE(str::contains(rig.relay.recorded(), "&connect_time="));
+    EXPECT_LACKS(rig.relay.recorded(), "&connect_time=");
 }
 
 TEST(relay_transfer, an_isdn_phone_may_transfer_a_party_that_replaced_another) {
@@ -354,7 +355,7 @@ TEST(relay_transfer, a_party_held_at_a_port_hears_only_the_target) {
     EXPECT_TRUE(held->media().received().ends_with("PH-TONE-ON"));
     const fake_call_ptr target = rig.dial("GW3", "0", fty_event_ct_setup{user->identity()});
     EXPECT_TRUE(target->reconnected_with(*held));
-    EXPECT_TRUE(str::contains(held->media().received(), "PH-TONE-OFF"));
+    EXPECT_HAS(held->media().received(), "PH-TONE-OFF");
 }
 
 TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
@@ -563,9 +564,9 @@ TEST(relay_transfer, a_party_that_hears_the_busy_tone_is_not_transferred) {
             std::swap(first, second);
         }
         left->send(sig_event_rel{});
-        EXPECT_TRUE(str::contains(first->received(), "SIG_DISC"));
+        EXPECT_HAS(first->received(), "SIG_DISC");
         last->send(sig_event_rel{.transfer = true});
-        EXPECT_TRUE(str::contains(second->received(), "SIG_DISC"));
+        EXPECT_HAS(second->received(), "SIG_DISC");
     }
 }
 

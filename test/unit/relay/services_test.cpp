@@ -1,6 +1,7 @@
 // The relay's services for calls: diversion, completion, ENUM, and media that pass through it.
 // Transfers are in relay_transfer_test.cpp.
 #include "common/protocol/inet/dns_record.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/relay/services_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -51,11 +52,11 @@ TEST(relay_facilities, the_charges_of_a_call_are_recorded) {
     services_rig rig;
     const auto [in, out] = rig.connect("BRI1", "GW2", "20");
     out->send_facility(fty_event_charge{.units = 12});
-    EXPECT_TRUE(str::contains(rig.relay.command("calls"), " Charge:units=12\r\n"));
+    EXPECT_HAS(rig.relay.command("calls"), " Charge:units=12\r\n");
     out->send_facility(
         fty_event_charge{.is_amount = true, .amount = 125, .multiplier = 1, .currency = "E UR"});
     in->hang_up();
-    EXPECT_TRUE(str::contains(rig.relay.recorded(), "&charge_amount=1.25&charge_curr=EUR\n"));
+    EXPECT_HAS(rig.relay.recorded(), "&charge_amount=1.25&charge_curr=EUR\n");
 }
 
 // Some systems play nothing to a caller who isn't connected yet.
@@ -149,8 +150,8 @@ TEST(relay_facilities, calls_are_recorded_with_their_length_although_one_sets_th
     kernel::set_date(connected + 60);
     for (const fake_call_ptr& ending : {earlier, caller}) {
         ending->hang_up();
-        EXPECT_TRUE(str::contains(relay.recorded(), lib_string("&connect_time=%i&disc_time=%i&",
-                                                               connected, connected + 60)));
+        EXPECT_HAS(relay.recorded(),
+                   lib_string("&connect_time=%i&disc_time=%i&", connected, connected + 60));
     }
 }
 
@@ -161,8 +162,7 @@ TEST(relay_facilities, a_call_is_recorded_with_its_length_although_a_time_server
     run_for(60 * ticks_per_second);
     kernel::set_date(1'784'109'600);
     caller->hang_up();
-    EXPECT_TRUE(
-        str::contains(rig.relay.recorded(), "&connect_time=1784109540&disc_time=1784109600&"));
+    EXPECT_HAS(rig.relay.recorded(), "&connect_time=1784109540&disc_time=1784109600&");
 }
 
 TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_night_of_summer_time) {

@@ -1,4 +1,5 @@
 // Services of the DECT master that only other modules of the device use.
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +40,7 @@ TEST(dectmaster_if, radios_are_notified_when_the_device_becomes_a_mobility_maste
     std::ignore = radio.received();
     rig.master().set_dev_mm_support(1);
     serial_queue_run();
-    EXPECT_TRUE(str::contains(radio.received(), " dev-mm-support=\"1\""));
+    EXPECT_HAS(radio.received(), " dev-mm-support=\"1\"");
     rig.master().set_dev_mm_support(1);
     serial_queue_run();
     EXPECT_EQ(radio.received(), "");

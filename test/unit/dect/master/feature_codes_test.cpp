@@ -1,5 +1,6 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "test/unit/dect/master/dect_call_rig.h"
+#include "test/unit/expect_has.h"
 
 #include <gtest/gtest.h>
 
@@ -48,8 +49,7 @@ TEST(dect_feature_codes, let_calls_pass) {
     pbx->send_facility(fty_event_hold_notify{});
     lobby->alert();
     EXPECT_TRUE(kitchen->closed());
-    EXPECT_TRUE(str::contains(lobby->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"))
-        << "it came while both rang";
+    EXPECT_HAS(lobby->received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)") << "it came while both rang";
     lobby->answer();
     EXPECT_EQ(pbx->received(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
     pbx->hang_up();
@@ -98,7 +98,7 @@ TEST(dect_feature_codes, pass_on_the_cause_of_a_rejection_to_the_caller) {
         handset->send(sig_event_disc{.cause = cause_ie::of(cause)});
         EXPECT_TRUE(handset->closed());
         EXPECT_EQ(pbx->cause(), cause);
-        EXPECT_FALSE(str::contains(pbx->received(), "SIG_FACILITY")) << "no forwarding is set";
+        EXPECT_LACKS(pbx->received(), "SIG_FACILITY") << "no forwarding is set";
     }
 }
 
@@ -108,8 +108,8 @@ TEST(dect_feature_codes, enable_do_not_disturb) {
     EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc, "dnd-int,dnd-ext");
     run_for(101);
     const std::string shown = rig.kitchen.received();
-    EXPECT_TRUE(str::contains(shown, "txt=\"10 ")) << shown;
-    EXPECT_FALSE(str::contains(shown, "NULL")) << shown;
+    EXPECT_HAS(shown, "txt=\"10 ");
+    EXPECT_LACKS(shown, "NULL");
     const fake_call_ptr refused = rig.call_handset();
     EXPECT_EQ(refused->cause(), cause_user_busy);
     EXPECT_FALSE(rig.ringing_at(rig.kitchen));
@@ -136,15 +136,15 @@ TEST(dect_feature_codes, are_also_settings_on_the_page_of_a_user) {
         rig.answer_requests();
     };
     submit("/cfu 30 /clir on");
-    EXPECT_TRUE(str::contains(page(), R"(<fty local-cf="true" cfu="30" clir="true"/>)")) << page();
+    EXPECT_HAS(page(), R"(<fty local-cf="true" cfu="30" clir="true"/>)");
     std::ignore = rig.pbx_side().received();
     rig.kitchen.send(location_cancel{.ipei = rig.ipei});
     EXPECT_EQ(rig.pbx_side().received(), "");
     const fake_call_ptr forwarded = rig.call_handset();
-    EXPECT_TRUE(str::contains(forwarded->received(), "FTY_DIVERSION_CALLREROUTE"));
+    EXPECT_HAS(forwarded->received(), "FTY_DIVERSION_CALLREROUTE");
     forwarded->hang_up();
     submit("/cfu ");
-    EXPECT_TRUE(str::contains(page(), R"(<fty local-cf="true"/>)")) << page();
+    EXPECT_HAS(page(), R"(<fty local-cf="true"/>)");
 }
 
 TEST(dect_feature_codes, show_the_reason_for_the_users_absence) {
@@ -170,7 +170,7 @@ TEST(dect_feature_codes, are_enabled_by_the_letters_in_the_first_line) {
         SCOPED_TRACE(letters);
         feature_rig rig(lib_string("/enable %s", options), letters);
         EXPECT_TRUE(rig.configure(lib_string("/enable %s", options), "ignored"));
-        EXPECT_TRUE(str::contains(rig.command("xml-info", "FTY"), codes));
+        EXPECT_HAS(rig.command("xml-info", "FTY"), codes);
         rig.master().find_ep_by_number("10")->monitors().notify(&dectmaster_ep_monitor::mwi_set, 3);
         const std::string expected = *mwi ? lib_string("mwi=%s", mwi) : "";
         EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc.view(), expected);
@@ -220,7 +220,7 @@ TEST(dect_feature_codes, ask_for_interception_and_show_it) {
         run_for(101);
         return rig.kitchen.received();
     };
-    EXPECT_TRUE(str::contains(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"recorded\"/>"));
+    EXPECT_HAS(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"recorded\"/>");
     service->send(fty_event_interception_deactivate{.e164 = "10"});
     EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"\"/>\n");
 }

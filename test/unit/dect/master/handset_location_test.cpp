@@ -1,6 +1,7 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "test/os/identity.h"
 #include "test/unit/dect/master/dect_call_rig.h"
+#include "test/unit/expect_has.h"
 
 #include <gtest/gtest.h>
 
@@ -80,7 +81,7 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
                                    .product_id = "Handy 5",
                                    .sw_version = "1.2"});
     EXPECT_EQ(rig.pbx_side().received(), "RAS_START");
-    EXPECT_TRUE(str::contains(rig.command("endpoints"), "oem=\"Handy 5 / 1.2\""));
+    EXPECT_HAS(rig.command("endpoints"), "oem=\"Handy 5 / 1.2\"");
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 1);
 
     rig.hall.send(location_cancel{.ipei = roaming_handset});

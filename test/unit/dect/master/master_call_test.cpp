@@ -1,5 +1,6 @@
 #include "common/os/log_events.h"
 #include "test/unit/dect/master/dect_call_rig.h"
+#include "test/unit/expect_has.h"
 
 #include <gtest/gtest.h>
 
@@ -252,8 +253,7 @@ TEST(master_call, is_shown_with_its_protocol_after_new_statistics) {
     pbx->send(sig_event_media_info{.recv = {.coder = coder::g711a}, .protocol = "H323"});
     pbx->send(sig_event_media_info{.recv = {.coder = coder::g711a, .packet_loss = 2}});
     const std::string calls = rig.command("xml-calls");
-    EXPECT_TRUE(str::contains(calls, "prot=\"H323\"><rtp rt=\"0\" jitter=\"0\" loss=\"2\"/>"))
-        << calls;
+    EXPECT_HAS(calls, "prot=\"H323\"><rtp rt=\"0\" jitter=\"0\" loss=\"2\"/>");
     pbx->hang_up();
 }
 

@@ -1,3 +1,4 @@
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
@@ -40,12 +41,12 @@ TEST(master_form, rows_of_trunks_are_stored_and_come_back) {
     rig.stored.clear();
     rig.command("form /trunk.ip 192.0.2.31 /trunk.number 2 /trunk.password ******** /trunk.end "
                 "/trunk.number 4 /trunk.end");
-    EXPECT_TRUE(str::contains(rig.stored[1], " /trunks 192.0.2.31,0,0,0,,2"));
+    EXPECT_HAS(rig.stored[1], " /trunks 192.0.2.31,0,0,0,,2");
     EXPECT_EQ(rig.vars.value("MASTER", "TRUNK-PWD", 2).c_str(), std::string("a b"));
     EXPECT_EQ(rig.vars.value("MASTER", "TRUNK-PWD", 4), "(none)");
     rig.stored.clear();
     rig.command("form /trunk.number 2 /trunk.end");
-    EXPECT_TRUE(str::contains(rig.stored[0], " /trunks "));
+    EXPECT_HAS(rig.stored[0], " /trunks ");
 }
 
 TEST(master_form, read_only_administrators_change_nothing) {
@@ -76,11 +77,10 @@ TEST(kerberos_join, passwords_are_masked_and_kept) {
     rig.command("xml-radios /add ZB11-09 /password s%26t" + options);
     const std::string form =
         rig.radios().gatekeeper_of("RADIOS-UNINIT").last<ras_event_tarvelonics_data>().data.str();
-    EXPECT_TRUE(str::contains(form, "password=&quot;s&amp;amp;t&quot;")) << form;
-    EXPECT_TRUE(str::contains(
-        rig.command("show_add_popup /radio_add ZB11-09"),
-        "<join realm=\"PBX.EXAMPLE\" user=\"anna b\" password=\"********\" force=\"true\">"
-        "<server realm=\"R\" address=\"192.0.2.4\" port=\"88\"/><server/></join>"));
+    EXPECT_HAS(form, "password=&quot;s&amp;amp;t&quot;");
+    EXPECT_HAS(rig.command("show_add_popup /radio_add ZB11-09"),
+               "<join realm=\"PBX.EXAMPLE\" user=\"anna b\" password=\"********\" force=\"true\">"
+               "<server realm=\"R\" address=\"192.0.2.4\" port=\"88\"/><server/></join>");
 }
 
 } // namespace tarv_os

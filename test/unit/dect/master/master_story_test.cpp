@@ -1,5 +1,6 @@
 // A master between real stacks: H.323 towards the radios, H.323 or SIP towards the PBX.
 #include "common/dect/protocol/dect_message.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
@@ -78,7 +79,7 @@ void talk(app_call& caller, app_line& called, app_call& callee) {
     EXPECT_EQ(first_port_of(called.offer().media), 5000);
     callee.send(sig_event_alert{});
     callee.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
-    EXPECT_TRUE(str::contains(caller.received(), "SIG_ALERT SIG_CONN"));
+    EXPECT_HAS(caller.received(), "SIG_ALERT SIG_CONN");
     EXPECT_EQ(peer_port(caller), 6000);
 
     callee.send_media(app_media(channels_command::proposal, 6002));
@@ -172,11 +173,11 @@ TEST(master_story, handsets_talk_over_a_trunk) {
 
     rig.net.unplug(pbx_addr); // afterwards the PBX gets all locations again
     run_for(60 * ticks_per_second);
-    EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Down\""));
+    EXPECT_HAS(rig.command("xml-info"), "state=\"Down\"");
     rig.net.plug_in(pbx_addr);
     run_for(60 * ticks_per_second);
     EXPECT_EQ(locations_received(trunk), "10 11 12 13 14 ");
-    EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Active\""));
+    EXPECT_HAS(rig.command("xml-info"), "state=\"Active\"");
 
     app_call& caller = place_call(trunk, "20", "10");
     app_call& handset = radio.line.accept();
@@ -198,7 +199,7 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     EXPECT_EQ(trunk.offer().cdpn.digits(), "112");
     app_call& help = trunk.accept();
     help.send(sig_event_conn{.media = app_media(channels_command::select, 6000)});
-    EXPECT_TRUE(str::contains(in_need.received(), "SIG_CONN"));
+    EXPECT_HAS(in_need.received(), "SIG_CONN");
     release(help, in_need);
 }
 
@@ -271,7 +272,7 @@ TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     refuse_offers();
     dial_code("*42#");
     app_call& refused = place_call(trunk, "20", "10");
-    EXPECT_TRUE(str::contains(refused.received_until_release(), "SIG_REL"));
+    EXPECT_HAS(refused.received_until_release(), "SIG_REL");
     EXPECT_EQ(refused.last<sig_event_rel>().cause.value(),
               cause_call_rejected); // cause that this PBX uses for "do not disturb"
     refused.close();

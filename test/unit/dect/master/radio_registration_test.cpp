@@ -1,5 +1,6 @@
 #include "common/dect/master/radios/radio_table.h"
 #include "common/voip/voip_options.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
@@ -161,7 +162,7 @@ TEST(radio_gatekeeper, limits_the_devices_that_wait_for_a_configuration) {
             ASSERT_NE(unconfigured(number, one_host ? 2 : number).reference, 0u) << number;
         EXPECT_EQ(unconfigured(2100, 2100).reason, one_host ? 0 : 52);
         EXPECT_EQ(str::contains(shown_radios(rig), "ZB11-2\""), !one_host);
-        EXPECT_TRUE(str::contains(shown_radios(rig), "ZB11-1\""));
+        EXPECT_HAS(shown_radios(rig), "ZB11-1\"");
         EXPECT_NE(rig.add_radio("roof-b").reference, 0u);
         first.leave();
         EXPECT_EQ(unconfigured(2101, 2101).reason, one_host ? 0 : 52);

@@ -1,5 +1,6 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "test/unit/dect/master/dect_call_rig.h"
+#include "test/unit/expect_has.h"
 
 #include <gtest/gtest.h>
 
@@ -180,7 +181,7 @@ TEST(trunk_call, continues_when_its_handset_changes) {
         run_for(ticks_per_second);
         EXPECT_FALSE(trunk->closed() || handset->closed());
         handset->send(sig_event_info{.keypad = octets("5", 1)});
-        EXPECT_TRUE(str::contains(keys_received(*trunk), "5"));
+        EXPECT_HAS(keys_received(*trunk), "5");
         handset->hang_up();
         EXPECT_TRUE(trunk->closed());
     }
@@ -254,7 +255,7 @@ TEST(trunk_call, leaves_a_handset_to_the_master_that_claimed_it) {
     EXPECT_EQ(rig.radio.received(), "<lc ipei=\"000010000011\"/>\n");
     rig.radio.send(location_cancel_confirm{.ipei = handset.ipei});
     rig.radio.send(handset_location{.step = location_step::registration, .ipei = handset.ipei});
-    EXPECT_FALSE(str::contains(rig.command("endpoints"), "<loc "));
+    EXPECT_LACKS(rig.command("endpoints"), "<loc ");
 }
 
 } // namespace tarv_os

@@ -1,5 +1,6 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/master/trunks/trunk_configuration.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -145,14 +146,14 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.states(), "Down Active ");
     EXPECT_TRUE(rig.stands_at("10", two));
     EXPECT_EQ(rig.changes, "redundant redundant ");
-    EXPECT_TRUE(str::contains(rig.alarms(), "+30205 DECT: trunk "));
-    EXPECT_FALSE(str::contains(rig.command("xml-info"), "switch-pri"));
+    EXPECT_HAS(rig.alarms(), "+30205 DECT: trunk ");
+    EXPECT_LACKS(rig.command("xml-info"), "switch-pri");
 
     rig.cut = {};
     rig.run(30);
     EXPECT_EQ(rig.states(), "Up Active ");
     EXPECT_TRUE(rig.stands_at("10", two));
-    EXPECT_TRUE(str::contains(rig.command("xml-info"), "switch-pri=\"true\""));
+    EXPECT_HAS(rig.command("xml-info"), "switch-pri=\"true\"");
 
     rig.cut = str::to_ip(one).address; // the primary trunk fails again before it takes over
     rig.run(60);
@@ -184,11 +185,11 @@ TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
     rig.cut = str::to_ip(one).address;
     rig.run(120);
     check(false, "ZB11-02");
-    EXPECT_TRUE(str::contains(rig.alarms(), "+30203 DECT"));
+    EXPECT_HAS(rig.alarms(), "+30203 DECT");
     rig.cut = {};
     rig.run(10);
     check(true, "ZB11-02");
-    EXPECT_TRUE(str::contains(rig.alarms(), "-30203 DECT"));
+    EXPECT_HAS(rig.alarms(), "-30203 DECT");
 }
 
 TEST(trunk_table, a_handset_that_leaves_during_its_registration_is_not_announced) {

@@ -1,4 +1,5 @@
 #include "test/unit/dect/radio/broadcast_rig.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/h323_rig.h"
 
 #include <gtest/gtest.h>
@@ -103,7 +104,7 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_redirected_to_them) 
         first);
     rig.stack.unregister(first);
     EXPECT_TRUE(rig.add_radio("late"));
-    EXPECT_TRUE(str::contains(rig.registration_for_broadcasts->xml(), "<reg name=\"late\""));
+    EXPECT_HAS(rig.registration_for_broadcasts->xml(), "<reg name=\"late\"");
 
     rig.registration_for_broadcasts->registration_down();
     serial_queue_run();
@@ -173,11 +174,11 @@ TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     taken.send(sig_event_conn{.media = app_media(channels_command::select, 4002)});
     run_for(50);
     EXPECT_EQ(own->to_call.received(), "SIG_SETUP SIG_REL");
-    EXPECT_TRUE(str::contains(call.received(), "SIG_CONN"));
+    EXPECT_HAS(call.received(), "SIG_CONN");
     EXPECT_EQ(first_port_of(call.last<sig_event_conn>().media), 4002);
     call.send(sig_event_rel{});
     run_for(50);
-    EXPECT_TRUE(str::contains(taken.received_until_release(), "SIG_REL"));
+    EXPECT_HAS(taken.received_until_release(), "SIG_REL");
     taken.close();
     run_for(50);
     EXPECT_EQ(live("dectradio_mastercall") + live("dectradio_bc_reg_call"), 0u);

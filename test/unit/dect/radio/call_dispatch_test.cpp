@@ -1,5 +1,6 @@
 // Calls that reach a radio, from the air and from its masters.
 #include "test/unit/debug_recorder.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_radio_rig.h"
 #include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/disorder.h"
@@ -119,7 +120,7 @@ TEST(dect_call_dispatch, a_handset_that_answers_a_broadcast_call_can_consult) {
     handset->alert();
     handset->answer();
     handset->send(sig_event_info{.keypad = octets("\x15", 1)});
-    EXPECT_TRUE(str::contains(caller->received(), "FTY_REMOTE_HOLD"));
+    EXPECT_HAS(caller->received(), "FTY_REMOTE_HOLD");
     EXPECT_TRUE(rig.master().signaling.take_call());
 }
 
@@ -146,7 +147,7 @@ TEST(dect_call_dispatch, a_handset_arrives_with_a_call_and_gets_the_next_one_aft
     const fake_call_ptr to_old_radio = rig.master().signaling.take_call();
     ASSERT_TRUE(to_old_radio);
     EXPECT_EQ(to_old_radio->received(), "SIG_SETUP(FTY_TARVELONICS_HANDOVER)");
-    EXPECT_TRUE(str::contains(rig.command("xml-ho"), "<ho><call ipei=\"000010000011\""));
+    EXPECT_HAS(rig.command("xml-ho"), "<ho><call ipei=\"000010000011\"");
 
     const fake_call_ptr caller = rig.offer_from_master(annas_handset);
     EXPECT_FALSE(rig.air().take_call(rig.handset(annas_handset).reference));
@@ -171,7 +172,7 @@ TEST(dect_call_dispatch, another_radio_takes_over_a_call_or_is_refused) {
         rig.offer_from_master(annas_handset, fty_event_tarvelonics_handover{});
     EXPECT_EQ(handset->received(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
     handset->send_facility(fty_event_tarvelonics_handover_result{});
-    EXPECT_TRUE(str::contains(other->received(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)"));
+    EXPECT_HAS(other->received(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)");
     handset->hang_up();
     other->send(sig_event_disc{});
     rig.time.pass(2000);

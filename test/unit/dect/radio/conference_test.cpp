@@ -1,5 +1,6 @@
 // A conference over real H.323. The conference unit and the remote party are at the master.
 #include "test/unit/dect/radio/master_leg_rig.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/h323_rig.h"
 
 #include <gtest/gtest.h>
@@ -53,8 +54,8 @@ TEST(dect_master_leg, a_remote_party_gets_its_media_from_the_conference_unit) {
 
     party.send(sig_event_rel{});
     run_for(50);
-    EXPECT_TRUE(str::contains(unit.received_until_release(), "SIG_REL"));
-    EXPECT_TRUE(str::contains(leg.to_call.received(), "SIG_REL"));
+    EXPECT_HAS(unit.received_until_release(), "SIG_REL");
+    EXPECT_HAS(leg.to_call.received(), "SIG_REL");
     EXPECT_EQ(mem_init("dectradio_confcall", 0).live(), 0u);
 }
 

@@ -1,3 +1,4 @@
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
 #include <gtest/gtest.h>
@@ -75,9 +76,9 @@ TEST(dectradio, its_form_keeps_hidden_passwords_and_changes_others) {
     EXPECT_EQ(rig.stored[1], "add DECT RADIO /add 192.0.2.4,,TWO,a%3Ab:192.0.2.2,,NEW,a%3Ab");
     const std::string answer = rig.command("form /master-pwd a%20secret");
     EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD").c_str(), std::string("a secret"));
-    EXPECT_TRUE(str::contains(answer, "master-pwd=\"********\""));
-    EXPECT_TRUE(str::contains(answer, "reset=\"true\""));
-    EXPECT_TRUE(str::contains(answer, "<add name=\"TWO\" pwd=\"********\" ip=\"192.0.2.2\""));
+    EXPECT_HAS(answer, "master-pwd=\"********\"");
+    EXPECT_HAS(answer, "reset=\"true\"");
+    EXPECT_HAS(answer, "<add name=\"TWO\" pwd=\"********\" ip=\"192.0.2.2\"");
     EXPECT_FALSE(rig.update("/master 192.0.2.1 /add 192.0.2.2,,TWO,a%3Ab"));
     rig.command("form /master-pwd");
     EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD"), "(none)");

@@ -1,4 +1,5 @@
 #include "test/unit/dect/radio/master_leg_rig.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/ldap_rig.h"
 #include "test/unit/rig/played_directory.h"
 
@@ -42,8 +43,7 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
             master_leg_rig rig;
             auto& leg = rig.add_leg(row.direction);
             play(leg, row.steps);
-            EXPECT_TRUE(str::contains(leg.xml(), lib_string("state=\"%s\"", row.state)))
-                << leg.xml();
+            EXPECT_HAS(leg.xml(), lib_string("state=\"%s\"", row.state));
             std::ignore = leg.to_call.received();
             play(leg, clearing.steps);
             EXPECT_EQ(leg.to_call.received(), clearing.reported);
@@ -256,8 +256,7 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
         EXPECT_EQ(first_port_of(leg.master->last<sig_event_channels>().media), 4002);
         unit->answer();
         EXPECT_FALSE(leg.master->paused());
-        EXPECT_TRUE(str::contains(leg.xml(), "<conference-call dir=\"&lt;&gt;\" e164=\"900\""))
-            << leg.xml();
+        EXPECT_HAS(leg.xml(), "<conference-call dir=\"&lt;&gt;\" e164=\"900\"");
 
         std::ignore = leg.to_call.received();
         if (row.steps == std::string("unit"))

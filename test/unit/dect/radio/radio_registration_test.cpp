@@ -1,4 +1,5 @@
 // The masters of a radio: the configured one, additional ones, and those that a master refers to.
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
 #include <gtest/gtest.h>
@@ -105,7 +106,7 @@ TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     EXPECT_EQ(masters.select_master("1", "000010000011").result, outcome::ask_again);
     EXPECT_EQ(masters.select_master("2", "000010000011").result, outcome::ask_again);
     serial_queue_run();
-    EXPECT_TRUE(str::contains(primary.received(), "<radio cmd=\"request\" id=\"2\"/>"));
+    EXPECT_HAS(primary.received(), "<radio cmd=\"request\" id=\"2\"/>");
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
 }
 
@@ -140,18 +141,18 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
     complete(extra);
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Up\"/>");
-    EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_MASTER_UP"));
+    EXPECT_HAS(rig.air().received(), "SIG_DECT_MASTER_UP");
 
     primary.send(radio_info{.id = "1"});
     extra.send(radio_info{.id = "1"});
-    EXPECT_TRUE(str::contains(rig.command("xml-info"), " master-id-error=\"true\""));
+    EXPECT_HAS(rig.command("xml-info"), " master-id-error=\"true\"");
     extra.go_down();
-    EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_ANY_MASTER_DOWN"));
+    EXPECT_HAS(rig.air().received(), "SIG_DECT_ANY_MASTER_DOWN");
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
     extra.come_up({.addr = second});
     std::ignore = rig.air().received();
     complete(extra);
-    EXPECT_TRUE(str::contains(rig.air().received(), "SIG_DECT_CONFIG_RADIO"));
+    EXPECT_HAS(rig.air().received(), "SIG_DECT_CONFIG_RADIO");
 }
 
 TEST(dect_radio_masters, unreachable_masters_do_not_share_an_id) {
@@ -159,7 +160,7 @@ TEST(dect_radio_masters, unreachable_masters_do_not_share_an_id) {
     const dect_test_master primary{*rig.stack().signalings[0]};
     primary.come_up();
     primary.send(radio_info{.id = "1"});
-    EXPECT_FALSE(str::contains(rig.command("xml-info"), "master-id-error"));
+    EXPECT_LACKS(rig.command("xml-info"), "master-id-error");
 }
 
 // A master refers to another one for a handset. If that master doesn't accept the handset, the
@@ -209,7 +210,7 @@ TEST(dect_radio_masters, the_primary_master_assigns_the_number_of_the_radio) {
     alias_list_put_h323(by_extra, "17");
     primary.come_up({.addr = ip_addr::v4(192, 0, 2, 1), .alias = by_primary});
     extra.come_up({.addr = second, .alias = by_extra});
-    EXPECT_TRUE(str::contains(rig.command("xml-info"), " rfpi=\"5\""));
+    EXPECT_HAS(rig.command("xml-info"), " rfpi=\"5\"");
 }
 
 TEST(dect_radio_masters, a_new_system_password_is_used_when_the_registration_is_lost) {
@@ -261,9 +262,9 @@ TEST(dect_radio_masters, a_radio_without_a_master_finds_one_and_follows_it) {
     const dect_test_master found = rig.master("DECTRADIO-UNINIT-MASTER");
     found.go_down(35);
     found.go_down(1);
-    EXPECT_TRUE(str::contains(rig.command("xml-info"),
-                              "state=\"Down\" reason-code=\"0x23\" reason=\"Firmware versions are "
-                              "not compatible.\""));
+    EXPECT_HAS(rig.command("xml-info"),
+               "state=\"Down\" reason-code=\"0x23\" reason=\"Firmware versions are "
+               "not compatible.\"");
     found.come_up();
     rig.vars.create_text("DHCP0", "CFG-MODE", -1, "automatic");
     found.send(radio_setup{.master = ip_addr::v4(192, 0, 2, 1),

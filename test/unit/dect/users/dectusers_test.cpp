@@ -1,3 +1,4 @@
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_users_rig.h"
 
 #include "common/pbx/admin/admin_entry.h"
@@ -580,7 +581,7 @@ TEST_F(dectusers_radios, end_up_with_the_same_handsets) {
     EXPECT_EQ(rig.master.radios.size(), 3u);
     for (const auto& [radio, copy] : rig.master.radios) {
         EXPECT_EQ(described(copy.handsets), described(wanted)) << radio;
-        EXPECT_TRUE(str::contains(copy.sys_config, "ac-mode=\"SYSTEM\"")) << radio;
+        EXPECT_HAS(copy.sys_config, "ac-mode=\"SYSTEM\"") << radio;
     }
 }
 
@@ -632,8 +633,8 @@ TEST(dectusers, notifies_only_the_radios_that_serve_a_handset) {
         return message ? write_dect_message(*message).str() : "";
     };
     EXPECT_EQ(answer({.ipei = "000010000002"}), "");
-    EXPECT_TRUE(str::contains(answer({.ipei = ipei}), "cmd=\"response\""));
-    EXPECT_TRUE(str::contains(answer({.ipei = ipei, .ar_request = true}), "cmd=\"response\""));
+    EXPECT_HAS(answer({.ipei = ipei}), "cmd=\"response\"");
+    EXPECT_HAS(answer({.ipei = ipei, .ar_request = true}), "cmd=\"response\"");
     rig.users().set_roles({});
     EXPECT_EQ(answer({.ipei = ipei, .ar_request = true}),
               "<master cmd=\"reject\"><ep ipei=\"000010000001\"/></master>");

@@ -1,5 +1,6 @@
 // The PBX and the DECT user database change the same entries of one directory at the same time.
 // Each starts from the version that it has read.
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_users_rig.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
@@ -65,8 +66,8 @@ TEST_P(shared_entries, keep_the_changes_of_both_modules) {
     EXPECT_EQ(entry("Anna").value("dn"), "Anna Smith");
     EXPECT_EQ(entry("Anna").value("h323"), "anna.smith");
     std::vector<std::string> values = entry("Anna").values("pbx");
-    EXPECT_TRUE(str::contains(values[0], "text=\"desk\"")) << values[0];
-    EXPECT_TRUE(str::contains(values[0], "admin=\"cf-grp\"")) << values[0];
+    EXPECT_HAS(values[0], "text=\"desk\"");
+    EXPECT_HAS(values[0], "admin=\"cf-grp\"");
     std::ranges::sort(values);
     values.pop_back(); // <user>
     EXPECT_EQ(values, (std::vector<std::string>{
@@ -96,8 +97,8 @@ TEST_P(shared_entries, keep_single_settings_and_one_version_of_each_part) {
     for (const ldap_mod& mod : mods)
         all += mod.value;
     for (const char* kept : {"cfnr=\"20\"", "dnd=\"true\"", "hall", "newer"})
-        EXPECT_TRUE(str::contains(all, kept)) << kept << " in " << all;
-    EXPECT_FALSE(str::contains(all, "older")) << all;
+        EXPECT_HAS(all, kept) << kept << " in " << all;
+    EXPECT_LACKS(all, "older");
 }
 
 TEST_P(shared_entries, are_changed_even_if_renamed_at_the_same_time) {
@@ -114,7 +115,7 @@ TEST_P(shared_entries, are_changed_even_if_renamed_at_the_same_time) {
             save({.cn = "Ben Smith", .guid = lib_string("%H", ben)});
         });
     EXPECT_TRUE(entry("Anna").attributes.empty());
-    EXPECT_TRUE(str::contains(entry("Anna Smith").values("pbx").back(), "fc=\"cw\""));
+    EXPECT_HAS(entry("Anna Smith").values("pbx").back(), "fc=\"cw\"");
     EXPECT_EQ(at_pbx("Anna Smith").record().guid, anna);
     EXPECT_TRUE(entry("Ben").attributes.empty());
     EXPECT_EQ(at_pbx("Ben Smith").record().text, "desk");

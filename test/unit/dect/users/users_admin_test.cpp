@@ -1,3 +1,4 @@
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/dect/dect_users_rig.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
@@ -83,7 +84,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     EXPECT_EQ(rig.user("10").password, "secret");
     EXPECT_EQ(rig.entry("Anna M\u00fcller").values("pbx").back(),
               "<gw name=\"DECT\" ac=\"1234\"/>");
-    EXPECT_TRUE(str::contains(client.command("show /user-cn Anna+M%FCller"), "e164=\"10\""));
+    EXPECT_HAS(client.command("show /user-cn Anna+M%FCller"), "e164=\"10\"");
 
     // The form stays open. Its echoed values can't become markup, and the password is unchanged.
     const std::string anna = "/guid " + guid_of(rig, "10");
@@ -100,7 +101,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     // The second command is refused while the change by the first one is pending.
     const std::string both =
         client.commands("submit-user /save OK /dn A " + anna, "submit-user /save Delete " + anna);
-    EXPECT_TRUE(str::contains(both, "error=\"LDAP operation pending\"")) << both;
+    EXPECT_HAS(both, "error=\"LDAP operation pending\"");
     EXPECT_TRUE(both.ends_with("<show state=\"ok\"/>")) << both;
     EXPECT_EQ(client.command("submit-user /save Delete " + anna), "<show state=\"ok\"/>");
     EXPECT_TRUE(rig.entry("Anna M\u00fcller").attributes.empty());
@@ -195,18 +196,18 @@ TEST(dect_pages, share_their_password_with_the_pbx) {
 
     // The directory entry also contains the key for the users' passwords, so Anna can log in.
     users_admin_client device(rig.users());
-    EXPECT_TRUE(str::contains(device.command("xml-info"), "pwd=\"********\""));
+    EXPECT_HAS(device.command("xml-info"), "pwd=\"********\"");
     device.command("submit-user /save OK /pwd hers /pwd1 hers /guid " + guid_of(rig, "10"));
     users_admin_client anna(rig.users(), "Anna", "hers");
     ASSERT_TRUE(anna.logged_in());
 
     const std::string wrong = anna.command("form /ac 4711 /pwd new /pwd2 other");
-    EXPECT_TRUE(str::contains(wrong, "error=\"Password mismatch\"")) << wrong;
+    EXPECT_HAS(wrong, "error=\"Password mismatch\"");
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "of the pbx");
     // The other fields of the form are saved in spite of the mismatch.
     EXPECT_EQ(rig.users().settings().ac, "4711");
-    EXPECT_FALSE(str::contains(anna.command("form /ac 4712 /pwd new /pwd2 new"), "error="));
+    EXPECT_LACKS(anna.command("form /ac 4712 /pwd new /pwd2 new"), "error=");
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "new");
     EXPECT_EQ(rig.users().settings().ac, "4712");
@@ -231,8 +232,8 @@ TEST(dect_pages, store_the_settings_of_the_system) {
     EXPECT_EQ(settings.default_language(), 2);
     EXPECT_EQ(coder_spec_text(settings.coder), "G722,20,esk4");
     EXPECT_EQ(coder_spec_text(settings.lcoder), "G711A,30,k4");
-    EXPECT_TRUE(str::contains(rig.entry("DECT").value("pbx"), "<coder model=\"G722\"")) << info;
-    EXPECT_TRUE(str::contains(info, "text=\"With User AC\" selected=\"true\"")) << info;
+    EXPECT_HAS(rig.entry("DECT").value("pbx"), "<coder model=\"G722\"") << info;
+    EXPECT_HAS(info, "text=\"With User AC\" selected=\"true\"");
     EXPECT_EQ(client.lines,
               (std::vector<std::string>{"rem DECT", "add DECT", "write", "activate"}));
 }
@@ -262,11 +263,11 @@ TEST(dect_pages, list_users_and_handsets) {
     begins("submit-unknown /save OK /ipei 000010000009", "<show state=\"ok\"/>");
     begins("submit-unknown /save OK /ipei 000010000009",
            "<show error=\"Duplicate IPEI\" ipei=\"000010000009\"/>");
-    EXPECT_TRUE(str::contains(client.command("unknown"),
-                              "<ep ipei=\"000010000009\"")); // Anna's handset isn't listed
+    EXPECT_HAS(client.command("unknown"),
+               "<ep ipei=\"000010000009\""); // Anna's handset isn't listed
     client.command("unknown /del 000010000001");
     EXPECT_TRUE(rig.users().handsets().find(annas_handset));
-    EXPECT_FALSE(str::contains(client.command("unknown /del 000010000009"), "<ep"));
+    EXPECT_LACKS(client.command("unknown /del 000010000009"), "<ep");
 
     EXPECT_EQ(client.command("nothing"), "?\r\n");
     EXPECT_EQ(client.command("submit-fty /guid " + guid_of(rig, "10")), "?");
@@ -283,8 +284,7 @@ TEST(dect_pages, let_a_handset_subscribe) {
     std::ignore = rig.master.news();
     // A second click starts the subscription again.
     for (int i = 0; i < 2; ++i) {
-        EXPECT_TRUE(str::contains(client.command("show /subscribe 000010000001"),
-                                  "subscribe-link=\"true\""));
+        EXPECT_HAS(client.command("show /subscribe 000010000001"), "subscribe-link=\"true\"");
         EXPECT_EQ(rig.master.news(), "subscribe(000010000001,0)");
         EXPECT_TRUE(rig.users().handsets().find(annas_handset)->entry().subscribing);
     }
@@ -312,7 +312,7 @@ TEST(dect_pages, show_data_of_the_master) {
     rig.users().set_roles({.standby = true, .pari_active = true});
     rig.users().radio_started();
     EXPECT_EQ(modes(), "!master!radio!pari!sari!suppl!plenvar!admin!rfpscan!no-user-management");
-    EXPECT_TRUE(str::contains(client.command("show /user-new"), "<user/><prot pr=\"PLENVAR\"/>"));
+    EXPECT_HAS(client.command("show /user-new"), "<user/><prot pr=\"PLENVAR\"/>");
 }
 
 // ---- Files
@@ -325,7 +325,7 @@ TEST(dect_pages, import_their_own_exports) {
     users_admin_client client(rig.users());
     constexpr char taken[] = "<info status='ok' name='Import file'/>";
     EXPECT_EQ(client.upload(2, users + "Otto;;20\r\n"), taken); // skipped: Ben has this number
-    EXPECT_TRUE(str::contains(client.command("show-import"), "<user cn=\"Anna\""));
+    EXPECT_HAS(client.command("show-import"), "<user cn=\"Anna\"");
     EXPECT_EQ(client.command("do-import"),
               "<import status=\"ok\" counter=\"3\" error-counter=\"0\"/>");
     EXPECT_EQ(client.command("export /search 1 /user") + client.command("export /search 2 /user") +

@@ -1,3 +1,4 @@
+#include "test/unit/expect_has.h"
 #include "test/unit/media/fax/fax_call.h"
 #include "test/unit/media/fax/fax_pages.h"
 
@@ -108,7 +109,7 @@ TEST(webfax, receives_pages_from_an_independent_terminal) {
                                  "receiving?page=2\ncompleted?pages=2\nDISC\n");
         EXPECT_EQ(peer.outcome(), "OK");
         EXPECT_TRUE(pages_of_sff(call.drive->files["/in.sff"]) == pages);
-        EXPECT_TRUE(str::contains(call.kernel.debug, one.traced));
+        EXPECT_HAS(call.kernel.debug, one.traced);
     }
 }
 
@@ -124,7 +125,7 @@ TEST(webfax, sends_a_bad_page_again_and_confirms_no_bad_page) {
         call.talk_to(peer, garbling(310, 60));
         EXPECT_TRUE(call.received.ends_with("completed?pages=3\nDISC\n")) << call.received;
         EXPECT_TRUE(peer.received() == std::vector({page, damaged, page}));
-        EXPECT_TRUE(str::contains(call.kernel.debug, "t30: State II <- state response-rec: RTN."));
+        EXPECT_HAS(call.kernel.debug, "t30: State II <- state response-rec: RTN.");
     }
     for (const bool ecm : {false, true}) {
         fax_call call;
@@ -132,9 +133,9 @@ TEST(webfax, sends_a_bad_page_again_and_confirms_no_bad_page) {
         call.connect(coder::t38udp);
         far::fax peer({page}, {ecm});
         call.talk_to(peer, ecm ? damaging("ffc060 40", 1000) : garbling(55, 1000));
-        EXPECT_FALSE(str::contains(call.received, "completed")) << call.received;
-        EXPECT_FALSE(str::contains(call.kernel.debug, "Transmit event MCF"));
-        EXPECT_TRUE(str::contains(call.kernel.debug, ecm ? "event PPR" : "event RTN"));
+        EXPECT_LACKS(call.received, "completed");
+        EXPECT_LACKS(call.kernel.debug, "Transmit event MCF");
+        EXPECT_HAS(call.kernel.debug, ecm ? "event PPR" : "event RTN");
     }
 }
 

@@ -6,6 +6,7 @@
 #include "common/pbx/users/user_table.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 #include "common/protocol/ldap/ldap_api.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/web_admin_client.h"
 
 #include <gtest/gtest.h>
@@ -175,7 +176,7 @@ TEST_F(admin_editors, an_object_posted_back_is_unchanged) {
     // After "Apply" the page shows the object with the new values.
     const std::string page = submit(form + " /text new /tab-active a%26b /save Apply");
     EXPECT_TRUE(page.starts_with("<show state=\"up\"><tab active=\"a&amp;b\"/><user cn=")) << page;
-    EXPECT_TRUE(str::contains(page, " text=\"new\"")) << page;
+    EXPECT_HAS(page, " text=\"new\"");
 
     // If a form lacks a switch, the switch is turned off. Missing texts and all lists stay
     // unchanged.
@@ -219,16 +220,16 @@ TEST_F(admin_editors, create_objects) {
     EXPECT_EQ(anna.node + anna.type + anna.groups.at(0).name + anna.devices.at(0).hw,
               "northgwsalesd1");
     EXPECT_EQ(anna.settings.busy_out, std::nullopt);
-    EXPECT_TRUE(str::contains(user("north").record().pseudo, "esc=\"0\""));
+    EXPECT_HAS(user("north").record().pseudo, "esc=\"0\"");
     EXPECT_EQ(submit("submit-object /cn twin /busy-out 0 /twin on"), form_done);
     EXPECT_EQ(user("twin").record().settings.busy_out, 0u);
     EXPECT_EQ(submit("submit-object /cn J%FCrgen /dn Gr%F6%DFe"), form_done); // in Latin-1
     EXPECT_EQ(user("J\u00fcrgen").record().dn, "Gr\u00f6\u00dfe");
-    EXPECT_TRUE(str::contains(submit("show /user-cn J%FCrgen"), "Gr\u00f6\u00dfe"));
+    EXPECT_HAS(submit("show /user-cn J%FCrgen"), "Gr\u00f6\u00dfe");
 
     // With the number "?200" the form only asks for a free number, and creates nothing.
     const std::string page = submit("submit-object /cn new /e164 ?200");
-    EXPECT_TRUE(str::contains(page, "<user cn=\"new\" e164=\"?200\" new-e164=\"201\"/>")) << page;
+    EXPECT_HAS(page, "<user cn=\"new\" e164=\"?200\" new-e164=\"201\"/>");
     EXPECT_FALSE(pbx().users().find_user_by_cn("new"));
 }
 
@@ -297,7 +298,7 @@ TEST_F(admin_editors, a_browser_that_leaves_blocks_no_other) {
     auto first = std::make_unique<event_recorder<>>();
     event_recorder<> second;
     EXPECT_EQ(submit_from(*first, "anna"), "");
-    EXPECT_TRUE(str::contains(submit_from(second, "bob"), "LDAP operation pending"));
+    EXPECT_HAS(submit_from(second, "bob"), "LDAP operation pending");
     first.reset();
     serial_queue_run();
     EXPECT_TRUE(pbx().users().find_user_by_cn("anna"));
@@ -349,8 +350,7 @@ TEST_F(admin_editors, obey_the_rights_of_their_user) {
     web_admin_client confined(*this, "all-objects", "pw");
     EXPECT_EQ(confined.command("submit-object /cn new /e164 5 /node"), form_done);
     EXPECT_EQ(user("new").record().node, "north");
-    EXPECT_TRUE(str::contains(confined.command("submit-object /text b" + anna),
-                              "error=\"Unsufficient rights\""));
+    EXPECT_HAS(confined.command("submit-object /text b" + anna), "error=\"Unsufficient rights\"");
     // With the password of an unlimited administrator in the node, everybody could be changed.
     const std::string secret = hex_of_bytes(*pbx().secrets().encipher("secret"));
     for (const auto& [limits, allowed] : {std::pair("", false), {"admin-node='north'", true}}) {
@@ -427,8 +427,8 @@ TEST_F(admin_editors, filters_and_networks_posted_back_change_nothing) {
     for (const char* part :
          {"<filter name=\"a&amp;b\"><dest e164=\"9\" next=\"normal\"/></filter>",
           "addr=\"192.0.2.0\"", "bool=\"night\" bool-not=\"true\"", "addr=\"2001:db8::\""})
-        EXPECT_TRUE(str::contains(before, part)) << part << before;
-    EXPECT_FALSE(str::contains(before, "lost"));
+        EXPECT_HAS(before, part) << part << before;
+    EXPECT_LACKS(before, "lost");
     submit(form);
     EXPECT_EQ(shown(), before);
 

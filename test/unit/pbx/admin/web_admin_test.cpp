@@ -4,6 +4,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_table.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/pbx_admin_client.h"
 #include "test/unit/rig/web_admin_client.h"
 
@@ -112,11 +113,10 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
     put_admin("full", "'full'");
     put_admin("all", "'all-objects'");
     for (const char* command : {"show /user-cn full", "show /user", "download"}) {
-        EXPECT_TRUE(
-            str::contains(web_admin_client(*this, "full", "secret").exported(command), " pwdx=\""))
+        EXPECT_HAS(web_admin_client(*this, "full", "secret").exported(command), " pwdx=\"")
             << command;
         const std::string seen = web_admin_client(*this, "all", "secret").exported(command);
-        EXPECT_TRUE(str::contains(seen, " pwd=\"********\"")) << command;
+        EXPECT_HAS(seen, " pwd=\"********\"") << command;
         EXPECT_FALSE(str::contains(seen, "pwdx") || str::contains(seen, " key=")) << command;
     }
 
@@ -128,8 +128,8 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
     const auto seen_by = [&](const char* name) {
         return web_admin_client(*this, name, "secret").exported("show /user-cn anna");
     };
-    EXPECT_TRUE(str::contains(seen_by("full"), phone));
-    EXPECT_TRUE(str::contains(seen_by("all"), hidden));
+    EXPECT_HAS(seen_by("full"), phone);
+    EXPECT_HAS(seen_by("all"), hidden);
     // Importing an export in which passwords are hidden must not remove the passwords.
     admin.command("upload");
     admin.upload("<info><user cn='anna'>" + hidden +

@@ -3,6 +3,7 @@
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/voip/channel_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 
 using namespace tarv_os;
@@ -309,7 +310,7 @@ TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
     // Digits that are dialled later don't reach a trunk if another user's diversion leads to it.
     rig.put_user("bob", "20", {"<user type='gw'/>", "<cd type='cfu'><ep e164='0'/></cd>"});
     dial_slowly(rig.anna, "20", "05");
-    EXPECT_FALSE(str::contains(line.call()->received(), "SIG_INFO"));
+    EXPECT_LACKS(line.call()->received(), "SIG_INFO");
 }
 
 // Many outside lines don't tell who has answered.

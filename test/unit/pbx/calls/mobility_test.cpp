@@ -5,6 +5,7 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/settings/pbx_settings.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 
 #include <random>
@@ -234,8 +235,7 @@ TEST(pbx_mobility, call_is_recorded) {
     const auto& sent = rig.log().last<log_event_packet>();
     EXPECT_EQ(sent.kind, log_kind::call_record);
     const std::string record = sent.data.str();
-    EXPECT_TRUE(str::contains(record, R"( cn="bob" e164="20" dir="to"><event msg="setup-to")"))
-        << record;
+    EXPECT_HAS(record, R"( cn="bob" e164="20" dir="to"><event msg="setup-to")");
     size_t at = 0;
     for (const char* message : {"setup-to", "alert-from", "conn-from", "rel-to"})
         at = record.find(lib_string(R"(<event msg="%s" time=")", message), at);
@@ -251,7 +251,7 @@ TEST(pbx_mobility, control_characters_in_a_name_break_neither_the_record_nor_the
     xml_calls(calls, rig.pbx());
     eva->hang_up();
     for (const std::string& xml : {calls.str(), rig.log().last<log_event_packet>().data.str()})
-        EXPECT_TRUE(str::contains(xml, "h323=\"eva\"")) << xml;
+        EXPECT_HAS(xml, "h323=\"eva\"");
 }
 
 TEST(pbx_mobility, its_ringing_reports_the_presence_of_its_user_if_configured) {
@@ -677,8 +677,7 @@ TEST(pbx_mobility, its_party_is_retrieved_when_it_leaves_a_mobile_that_holds) {
         redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30"));
         serial_queue_run();
         rig.carol.call()->answer();
-        EXPECT_TRUE(
-            str::contains(anna->received(), asks ? "FTY_REMOTE_RETRIEVE" : "FTY_RETRIEVE_NOTIFY"));
+        EXPECT_HAS(anna->received(), asks ? "FTY_REMOTE_RETRIEVE" : "FTY_RETRIEVE_NOTIFY");
     }
 }
 

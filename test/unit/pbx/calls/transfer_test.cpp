@@ -1,6 +1,7 @@
 // Hold and transfer.
 #include "common/os/log_events.h"
 #include "common/pbx/routing/transfer.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 
 using namespace tarv_os;
@@ -511,7 +512,7 @@ TEST(pbx_transfer, the_media_of_a_new_party_end_the_hold_of_the_former) {
             line->send(sig_event_channels{app_media(channels_command::proposal)});
             const std::string told = bob->received();
             EXPECT_EQ(told.find("SIG_FACILITY") == 0, *expected != 0) << told;
-            EXPECT_TRUE(str::contains(told, expected)) << told;
+            EXPECT_HAS(told, expected);
         }
     }
 }
@@ -530,7 +531,7 @@ TEST(pbx_transfer, the_hold_of_a_former_party_ends_for_the_held_one_alone) {
         carol->answer();
         line->send(sig_event_channels{app_media(channels_command::proposal)});
         EXPECT_EQ(str::contains(bob->received(), "FTY_RETRIEVE_NOTIFY"), !bob_leaves);
-        EXPECT_FALSE(str::contains(carol->received(), "FTY_RETRIEVE_NOTIFY"));
+        EXPECT_LACKS(carol->received(), "FTY_RETRIEVE_NOTIFY");
     }
 }
 

@@ -2,6 +2,7 @@
 #include "common/pbx/admin/user_element.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/trunk/pbx_trunk_user.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 
 using namespace tarv_os;
@@ -87,11 +88,11 @@ TEST(pbx_trunk, options_survive_every_rewrite) {
     packet exported;
     write_export_xml(exported, rig.user("line"), with_secrets::no);
     for (const char* part : {R"(<pseudo type="trunk" area="30"/>)", R"(<device hw="second")"})
-        EXPECT_TRUE(str::contains(exported.str(), part)) << exported.str();
+        EXPECT_HAS(exported.str(), part);
     for (const user_view view : {user_view::effective, user_view::stored}) {
         packet listing;
         write_user_xml(listing, rig.user("line"), {.view = view, .single = true});
-        EXPECT_FALSE(str::contains(listing.str(), "<device")) << listing.str();
+        EXPECT_LACKS(listing.str(), "<device");
     }
 }
 
@@ -634,7 +635,7 @@ TEST(pbx_trunk, diverts_a_call_itself_if_the_line_does_not) {
         EXPECT_TRUE(find_facility<fty_event_diverting_leg2>(
             fty_packets_to_events(out->setup().facilities)));
         out->answer();
-        EXPECT_TRUE(str::contains(in->received(), "SIG_CONN"));
+        EXPECT_HAS(in->received(), "SIG_CONN");
     }
 }
 

@@ -6,6 +6,7 @@
 #include "common/pbx/users/user_presence.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/ras_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/client/client_exchange.h"
 
 namespace tarv_os {
@@ -83,7 +84,7 @@ TEST_F(client_calls, return_an_international_call) {
     const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>"});
     line.dial("10", "+4989777");
     const std::string number = "I04989777";
-    EXPECT_TRUE(str::contains(of_anna.updates(), "number='" + number + "'"));
+    EXPECT_HAS(of_anna.updates(), "number='" + number + "'");
     of_anna.ask("call-initiate", {{"hw", "anna"}, {"number", number}, {"name", ""}});
     anna.call();
     const fake_call_ptr order = anna.call();
@@ -132,8 +133,7 @@ TEST_F(client_calls, are_transferred) {
     const fake_call_ptr at_bob = bob.call();
     at_bob->send(at_lunch());
     at_bob->answer();
-    EXPECT_TRUE(
-        str::contains(of_anna.updates(), "state='connected' number='20' name='bob' activity"));
+    EXPECT_HAS(of_anna.updates(), "state='connected' number='20' name='bob' activity");
     forget_updates();
     EXPECT_EQ(of_bob.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
     const fake_call_ptr in = carol.call();
@@ -167,8 +167,7 @@ TEST_F(client_calls, name_the_transferred_party_while_it_rings) {
     forget_updates();
     EXPECT_EQ(of_bob.ask("call-transfer", {{"id1", "1"}, {"id2", "0"}}), "ok");
     EXPECT_EQ(of_carol.updates(), "<update-call id='0' state='alerting' number='10' name='anna'/>");
-    EXPECT_TRUE(str::contains(pbx_client_app(*this, "anna").updates(),
-                              "state='connected' number='20' name='bob'"));
+    EXPECT_HAS(pbx_client_app(*this, "anna").updates(), "state='connected' number='20' name='bob'");
 }
 
 TEST_F(client_calls, show_the_name_of_the_dialled_number_until_another_party_answers) {
@@ -263,7 +262,7 @@ TEST_F(client_calls, name_a_withheld_party_only_if_the_user_has_dialled_it) {
     forget_updates();
     bob.dial("60");
     south.call()->send(sig_event_conn{.cn = party_number::from_text("R30")});
-    EXPECT_FALSE(str::contains(of_bob.updates(), "carol"));
+    EXPECT_LACKS(of_bob.updates(), "carol");
 }
 
 TEST_F(client_calls, do_not_name_a_withheld_user_who_transfers_them) {

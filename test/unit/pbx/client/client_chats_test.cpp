@@ -7,6 +7,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_im.h"
 #include "common/pbx/watch/pbx_im_session.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/client/client_exchange.h"
 #include "test/unit/rig/memory/memory_network.h"
 
@@ -207,8 +208,8 @@ TEST_F(pbx_client_chatting, participants_get_numbers_that_they_can_dial) {
     bob.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
     invite("30");
     carol.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
-    EXPECT_PRED_FORMAT2(testing::IsSubstring, "name='carol' number='030'/>", bob.updates());
-    EXPECT_PRED_FORMAT2(testing::IsSubstring, "name='bob' number='720'/>", carol.updates());
+    EXPECT_HAS(bob.updates(), "name='carol' number='030'/>");
+    EXPECT_HAS(carol.updates(), "name='bob' number='720'/>");
 }
 
 TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
@@ -370,7 +371,7 @@ TEST(pbx_client_meeting, is_created_at_an_outside_service_and_deleted_with_its_c
         provider.listen(81);
         const auto serve = [&](const auto& requests) {
             for (const auto& [part, reply] : requests) {
-                EXPECT_PRED_FORMAT2(testing::IsSubstring, part, provider.read());
+                EXPECT_HAS(provider.read(), part);
                 provider.write(
                     lib_string("HTTP/1.1 200 OK\r\nContent-Length: %u\r\n\r\n", reply.size()) +
                     reply);
@@ -385,10 +386,8 @@ TEST(pbx_client_meeting, is_created_at_an_outside_service_and_deleted_with_its_c
         anna.updates(), bob.updates();
         anna.ask("im-meeting", {{"id", "0"}});
         serve(creation);
-        EXPECT_PRED_FORMAT2(testing::IsSubstring, lib_string("%s' meeting-audience='", presenter),
-                            anna.updates());
-        EXPECT_PRED_FORMAT2(testing::IsSubstring,
-                            lib_string("%s' direction='incoming'/>", audience), bob.updates());
+        EXPECT_HAS(anna.updates(), lib_string("%s' meeting-audience='", presenter));
+        EXPECT_HAS(bob.updates(), lib_string("%s' direction='incoming'/>", audience));
         anna.ask("im-remove", {{"id", "0"}});
         serve(deletion);
         EXPECT_TRUE(mem_client_count_is("pbx_client_im_meeting", 0));

@@ -2,6 +2,7 @@
 #include "common/os/memory.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/protocol/ldap/ldap_api.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/client/client_exchange.h"
 
 using namespace tarv_os;
@@ -75,7 +76,7 @@ TEST(client_contacts, the_calls_of_a_contact_have_numbers_that_the_clients_user_
     pbx_client_app anna(rig, "anna");
     std::ignore = anna.updates();
     bob.dial("030");
-    EXPECT_PRED_FORMAT2(testing::IsSubstring, "state='calling' number='30'", anna.updates());
+    EXPECT_HAS(anna.updates(), "state='calling' number='30'");
 }
 
 TEST(client_contacts, a_contact_gets_no_new_name_while_it_is_watched) {
@@ -95,15 +96,11 @@ TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     const pbx_phone bobs_phone = rig.add_account("bob", "20");
     const pbx_phone carols_phone = rig.add_phone("carol", "30");
     pbx_client_app anna(rig, "anna"), bob(rig, "bob");
-    EXPECT_PRED_FORMAT2(testing::IsSubstring,
-                        "<add-contact id='1' type='int' number='20'/>"
-                        "<update-contact-state id='1' state='up' displaynumber='20'"
-                        " displayname='bob' name='bob' email='bob'/><update-devices>",
-                        anna.updates());
-    EXPECT_PRED_FORMAT2(testing::IsSubstring,
-                        "<update-unallowed active='true'>"
-                        "<unallowed display='anna' name='anna'/></update-unallowed>",
-                        bob.updates());
+    EXPECT_HAS(anna.updates(), "<add-contact id='1' type='int' number='20'/>"
+                               "<update-contact-state id='1' state='up' displaynumber='20'"
+                               " displayname='bob' name='bob' email='bob'/><update-devices>");
+    EXPECT_HAS(bob.updates(), "<update-unallowed active='true'>"
+                              "<unallowed display='anna' name='anna'/></update-unallowed>");
 
     play(bob,
          {
@@ -301,10 +298,8 @@ TEST(client_contacts, the_client_is_notified_when_the_lists_are_full) {
     rig.add_account("anna", "10", "", {profile + "</profile>"});
     pbx_client_app anna(rig, "anna");
     const std::string all = anna.updates();
-    EXPECT_PRED_FORMAT2(testing::IsSubstring,
-                        "<add-contact id='1000' type='tel' number='1'/>"
-                        "<maximum-contact reached='true'/><update-devices>",
-                        all);
-    EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "presence", all);
+    EXPECT_HAS(all, "<add-contact id='1000' type='tel' number='1'/>"
+                    "<maximum-contact reached='true'/><update-devices>");
+    EXPECT_LACKS(all, "presence");
     play(anna, {{"contact-remove", {{"id", "7"}}, "<remove-contact id='7'/><maximum-contact/>"}});
 }

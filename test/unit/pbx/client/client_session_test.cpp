@@ -6,6 +6,7 @@
 #include "common/pbx/registrar/user_login.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/ras_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/client_rig.h"
 
 #include <gtest/gtest.h>
@@ -100,8 +101,7 @@ TEST_F(pbx_client_sessions, need_a_realm_a_user_and_the_right_password) {
         pbx_client_app client(*this);
         logged();
         EXPECT_EQ(client.log_in(name, password), bad_login) << name;
-        EXPECT_TRUE(str::contains(logged(), lib_string("authentication failed (%s)", reason)))
-            << name;
+        EXPECT_HAS(logged(), lib_string("authentication failed (%s)", reason)) << name;
         EXPECT_EQ(client.log_in("anna", "secret-anna"), refused);
     }
     pbx_client_app client(*this);
@@ -151,9 +151,8 @@ TEST_F(pbx_client_sessions, are_listed_and_end_with_their_user) {
                          client.keys.session, user("anna").record().guid, other.keys.session));
     packet dump;
     mem_client_dump("pbx_client_session", dump);
-    EXPECT_TRUE(
-        str::contains(dump.str(), lib_string("%u anna@pbx.example CONNECTED (calls:0, im:0)",
-                                             client.keys.session)));
+    EXPECT_HAS(dump.str(),
+               lib_string("%u anna@pbx.example CONNECTED (calls:0, im:0)", client.keys.session));
     logged();
     delete_entry("anna");
     EXPECT_EQ(logged(), "(:CONN:anna) closed (user deleted)\n");

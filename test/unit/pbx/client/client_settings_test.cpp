@@ -4,6 +4,7 @@
 #include "common/lib/crypto/md5.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/client/client_exchange.h"
 
 using namespace tarv_os;
@@ -98,8 +99,7 @@ TEST_F(client_settings, targets_of_diversions_are_stored_with_the_user) {
         });
     EXPECT_EQ(stored_phone(), "<phone><ring id='1' vol='0'/><div id='0' e164='20' h323='b&lt;ob'/>"
                               "<ldap id='1' pw='key'/></phone>");
-    EXPECT_PRED_FORMAT2(testing::IsSubstring, diversions(to_30, to_bob + office),
-                        pbx_client_app(*this, "anna").updates());
+    EXPECT_HAS(pbx_client_app(*this, "anna").updates(), diversions(to_30, to_bob + office));
 
     play(anna, {{"cfx-update", target("type", "cfu", ""), diversions(to_30, office)}});
     EXPECT_EQ(stored_phone(), "<phone><ring id='1' vol='0'/><ldap id='1' pw='key'/></phone>");
@@ -173,10 +173,9 @@ TEST(client_reporting, is_shown_at_its_host_and_gets_the_user_name) {
         rig.vars.create("DHCP", "LINUX/IP", -1, std::string_view("192.0.2.8"));
         rig.add_account("anna", "10");
         pbx_client_app anna(rig, "anna");
-        EXPECT_PRED_FORMAT2(
-            testing::IsSubstring,
-            lib_string("<update-reporting url='http://%s' secure-url='https://%s'", page, page),
-            anna.updates());
+        EXPECT_HAS(
+            anna.updates(),
+            lib_string("<update-reporting url='http://%s' secure-url='https://%s'", page, page));
 
         const auto proof = digest_of<sha1>(
             type == call_list

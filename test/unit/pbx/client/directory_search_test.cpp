@@ -3,6 +3,7 @@
 #include "common/pbx/settings/pbx_links.h"
 #include "common/protocol/ldap/ldap_event.h"
 #include "common/voip/fty_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/client_rig.h"
 
 #include <gtest/gtest.h>
@@ -92,8 +93,8 @@ TEST_F(pbx_client_search, merges_both_directories_and_omits_hidden_users) {
     EXPECT_EQ(search(anna, "bo", "int"), "<dirsearch-result><result name='Bob'>" + bob +
                                              "</result>" + bobby + "</dirsearch-result>");
     EXPECT_EQ(search(anna, "*bb", "int"), "<dirsearch-result>" + bobby + "</dirsearch-result>");
-    EXPECT_TRUE(str::contains(search(anna, "*", "int"), "<result name='Bobby'>"));
-    EXPECT_FALSE(str::contains(search(anna, "*", "int"), "hidden"));
+    EXPECT_HAS(search(anna, "*", "int"), "<result name='Bobby'>");
+    EXPECT_LACKS(search(anna, "*", "int"), "hidden");
     for (const char* text : {"nobody", "x)(cn=*", "\\", " "})
         EXPECT_EQ(search(anna, text), "<dirsearch-result/>") << text;
     EXPECT_EQ(search(anna, std::string(128, '*').c_str()), "<dirsearch-result/>");
@@ -107,7 +108,7 @@ TEST_F(pbx_client_search, merges_both_directories_and_omits_hidden_users) {
               "<dial type='int' number='020'/></result><result name='Bobby'>"
               "<dial type='int' number='0730'/></result></dirsearch-result>");
     put_entry("north", {{"node", "root"}}); // Bob is in no node, so not below the root
-    EXPECT_TRUE(str::contains(search(carl, "bob", "int"), "number='20'"));
+    EXPECT_HAS(search(carl, "bob", "int"), "number='20'");
 }
 
 // An administrator of this PBX writes the configuration, but others may own the other directories.
@@ -118,7 +119,7 @@ TEST_F(pbx_client_search, never_shows_the_settings_of_users_of_another_pbx) {
           "id='2' dn='cn=BOOK' attr='cn' detail='pbx *'"}) {
         add_account("anna", "10", {}, {lib_string("<phone><ldap %s/></phone>", settings)});
         pbx_client_app anna(*this, "anna");
-        EXPECT_FALSE(str::contains(search(anna, "dora"), "pwd")) << settings;
+        EXPECT_LACKS(search(anna, "dora"), "pwd") << settings;
         EXPECT_EQ(str::contains(search(anna, "dora"), "dora"), !str::contains(settings, "obj"))
             << settings;
     }
@@ -154,7 +155,7 @@ TEST_F(pbx_client_search, works_without_a_server_that_is_down) {
     add_account("anna", "10", {}, {"<phone><ldap id='2' addr='192.0.2.1'/></phone>"});
     pbx_client_app anna(*this, "anna");
     for (int i = 0; i < 2; ++i) { // each search tries the server again
-        EXPECT_TRUE(str::contains(search(anna, "bo"), "<result name='Bobby'>"));
+        EXPECT_HAS(search(anna, "bo"), "<result name='Bobby'>");
         EXPECT_EQ(search(anna, "bo", "ext"), "<dirsearch-result/>");
     }
 }
@@ -167,10 +168,10 @@ TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
     std::ignore = anna.updates();
     const fake_call_ptr out = line.dial("10", "0171"), in = phone_of_anna.call();
     in->answer();
-    EXPECT_TRUE(str::contains(anna.updates(), "number='0171' name='bob'"));
+    EXPECT_HAS(anna.updates(), "number='0171' name='bob'");
     out->transfer_to("31");
     phone_of_carl.call()->answer();
-    EXPECT_TRUE(str::contains(anna.updates(), "number='31' name='carl'"));
+    EXPECT_HAS(anna.updates(), "number='31' name='carl'");
 }
 
 // SIP providers write "+4989777", other lines 089777 or 004989777.
@@ -195,7 +196,7 @@ TEST_F(pbx_client_search, finds_the_name_of_an_outside_caller_in_each_form_of_th
         std::ignore = anna.updates();
         const fake_call_ptr out = line.dial("10", number);
         phone_of_anna.call()->answer();
-        EXPECT_TRUE(str::contains(anna.updates(), lib_string("name='%s'", name))) << number;
+        EXPECT_HAS(anna.updates(), lib_string("name='%s'", name)) << number;
         out->hang_up();
     }
 }

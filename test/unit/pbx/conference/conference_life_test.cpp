@@ -6,6 +6,7 @@
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/voip/channel_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/rig/disorder.h"
@@ -229,7 +230,7 @@ TEST(pbx_conference_entry, keeps_all_options_through_rewrites) {
     EXPECT_TRUE(error.empty());
     for (const char* part : {"a=1&amp;b=2", "\"77\"", "\"1111\"", "\"2222\"", "\"70,71\"", "\"m2\"",
                              "\"0333\"", "\"4444\"", "<static-room ", "<reservation "})
-        EXPECT_TRUE(str::contains(element, part)) << part << " in " << element;
+        EXPECT_HAS(element, part) << part << " in " << element;
 
     rig.put_user("conf", "5", {element});
     pbx_admin_client admin(rig);

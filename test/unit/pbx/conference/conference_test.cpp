@@ -5,6 +5,7 @@
 #include "common/pbx/routing/transfer.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty/fty_presence.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 
 namespace tarv_os {
@@ -117,7 +118,7 @@ TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     second->hang_up(34);
     EXPECT_EQ(bob.call->cause(), 34);
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
-    EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
+    EXPECT_LACKS(rig.kernel.debug, "DTMF 7");
 }
 
 TEST(pbx_conference, tells_a_caller_of_another_node_the_number_of_the_room) {
@@ -321,7 +322,7 @@ TEST(pbx_conference, unpauses_a_phone_that_a_wakeup_call_brings) {
     EXPECT_TRUE(rig.pbx().wakeups().run_wakeup(rig.user("bob"), "7"));
     const fake_call_ptr bob = rig.bob.call();
     bob->answer();
-    EXPECT_TRUE(str::contains(bob->media().received(), "CHANNEL_UNPAUSE"));
+    EXPECT_HAS(bob->media().received(), "CHANNEL_UNPAUSE");
 }
 
 TEST(pbx_conference, becomes_the_party_of_a_transferred_caller) {
@@ -343,8 +344,8 @@ TEST(pbx_conference, a_held_caller_is_retrieved_when_transferred_there) {
         bob->send_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
         std::ignore = anna->received();
         bob->transfer_to("512");
-        EXPECT_TRUE(str::contains(anna->received(), asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
-                                                          : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
+        EXPECT_HAS(anna->received(), asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
+                                           : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
     }
 }
 
@@ -383,8 +384,8 @@ TEST(pbx_conference, traces_everything_except_digits) {
          {"sig setup\n\tSIG_SETUP faststart=0 channel=-1 cmd=PROPOSAL cgpn=10 cdpn=5",
           "xmit_facilities\n", "facility:\n\tFTY_NAME_IDENTIFICATION", "send:\n\tSIG_FACILITY\n",
           "recv:\n"})
-        EXPECT_TRUE(str::contains(rig.kernel.debug, line)) << line << rig.kernel.debug;
-    EXPECT_FALSE(str::contains(rig.kernel.debug, "4711"));
+        EXPECT_HAS(rig.kernel.debug, line) << line << rig.kernel.debug;
+    EXPECT_LACKS(rig.kernel.debug, "4711");
 }
 
 TEST(pbx_conference, an_external_announcer_lets_the_caller_in) {
@@ -590,8 +591,7 @@ TEST(pbx_conference, relays_a_chat) {
     for (const auto& [reader, listed] :
          {std::pair(anna, "display=\"bob\" name=\"bob\" number=\"720\""),
           {bob, "display=\"anna\" name=\"anna\" number=\"010\""}})
-        EXPECT_PRED_FORMAT2(testing::IsSubstring, listed,
-                            reader->last<fty_event_im_message>().participants.c_str());
+        EXPECT_HAS(reader->last<fty_event_im_message>().participants.c_str(), listed);
     anna->send_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
     anna->send_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "hi");

@@ -6,6 +6,7 @@
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/pbx_bool.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 
 using namespace tarv_os;
@@ -125,7 +126,7 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_after_its_number) {
         ASSERT_TRUE(source);
         EXPECT_EQ(announced(*source), c.announcement);
         source->answer();
-        EXPECT_TRUE(str::contains(out->received(), "SIG_CONN"));
+        EXPECT_HAS(out->received(), "SIG_CONN");
         EXPECT_EQ(shown_state(), c.state);
         EXPECT_EQ(bool_value(pbx().booleans(), "night"), c.state[1] == '1');
         out->hang_up();

@@ -2,6 +2,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/protocol/soap/soap_appl.h"
 #include "common/voip/fty_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/pbx/calls/office.h"
 #include "test/unit/protocol/soap_client.h"
 
@@ -25,8 +26,6 @@ std::string texts_of(const std::string& xml, const std::string& name) {
     }
     return all;
 }
-
-#define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
 // An application with a session for Anna, whose calls it monitors.
 class pbx_soap : public testing::Test, public office {
@@ -172,7 +171,7 @@ TEST_F(pbx_soap, each_application_gets_the_call_that_it_ordered) {
         // SIP phones send no transfer id.
         pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{})));
     EXPECT_HAS(texts_of(app.call("Poll", theirs), "call"), other + " ");
-    EXPECT_FALSE(str::contains(texts_of(poll(), "call"), ours + " "));
+    EXPECT_LACKS(texts_of(poll(), "call"), ours + " ");
     first->answer();
     anna.dial("20");
     EXPECT_HAS(texts_of(poll(), "call"), ours + " ");
@@ -361,7 +360,7 @@ TEST_F(pbx_soap, a_withheld_caller_stays_unnamed_after_a_transfer) {
     carol.call()->answer();
     const std::string items = poll();
     EXPECT_HAS(texts_of(items, "type"), "ct ");
-    EXPECT_FALSE(str::contains(texts_of(items, "cn"), "bob")) << items;
+    EXPECT_LACKS(texts_of(items, "cn"), "bob") << items;
 }
 
 TEST_F(pbx_soap, an_answer_has_thirty_items_and_the_next_one_the_rest) {
@@ -525,7 +524,7 @@ TEST_F(pbx_soap, users_are_found_and_shown_by_version) {
     for (const auto& each : cases) {
         const std::string answer = app.call("FindUser", each.request);
         EXPECT_HAS(answer, each.has);
-        EXPECT_PRED_FORMAT2(testing::IsNotSubstring, each.lacks, answer);
+        EXPECT_LACKS(answer, each.lacks);
     }
     EXPECT_HAS(app.call("Devices", session + "<user>bob</user>"), "<hw>bob</hw>");
     EXPECT_HAS(app.call("UserFindDestination", of_anna + "<e164>20</e164>"), "<cn>bob</cn>");

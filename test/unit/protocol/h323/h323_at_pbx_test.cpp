@@ -1,5 +1,6 @@
 // An H.323 phone and a SIP phone at the PBX, with real stacks on all sides.
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 #include "test/unit/rig/pbx_admin_client.h"
 
@@ -26,9 +27,9 @@ protected:
         EXPECT_EQ(first_port_of(to.offer().media), 4000);
         app_call& callee = to.accept();
         callee.send(sig_event_alert{});
-        EXPECT_TRUE(str::contains(caller.received(), "SIG_ALERT"));
+        EXPECT_HAS(caller.received(), "SIG_ALERT");
         callee.send(sig_event_conn{.media = app_media(channels_command::select, 5000)});
-        EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN"));
+        EXPECT_HAS(caller.received(), "SIG_CONN");
         EXPECT_EQ(peer_port(caller), 5000);
 
         caller.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
@@ -106,8 +107,8 @@ TEST_F(h323_at_pbx, a_caller_gets_the_codecs_of_the_phone_that_answers) {
 
 TEST_F(h323_at_pbx, a_phone_without_the_password_is_refused) {
     for (const char* password : {"guessed", ""})
-        EXPECT_FALSE(str::contains(a.add_line(account(a.provider(), "anna", password)).received(),
-                                   "RAS_REGISTRATION_UP"));
+        EXPECT_LACKS(a.add_line(account(a.provider(), "anna", password)).received(),
+                     "RAS_REGISTRATION_UP");
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ RRQ RRJ");
 }
 

@@ -3,6 +3,7 @@
 #include "common/os/log_events.h"
 #include "common/protocol/h323/h450/h450_entity.h"
 #include "common/protocol/h323/tpkt.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 
 using namespace tarv_os;
@@ -221,7 +222,7 @@ TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
     EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // H.245 messages follow
     callee.send(sig_event_conn{});
     EXPECT_EQ(first_port_of(caller.last<sig_event_progress>().media), 5000);
-    EXPECT_TRUE(str::contains(caller.received(), "SIG_CONN"));
+    EXPECT_HAS(caller.received(), "SIG_CONN");
 }
 
 TEST_F(h323_trunk, the_options_of_the_call_decide_how_h245_is_carried) {

@@ -2,6 +2,7 @@
 #include "common/protocol/h323/h225/vendor_block.h"
 #include "common/protocol/h323/ras/vendor_channel.h"
 #include "common/protocol/h323/tpkt.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 
 using namespace tarv_os;
@@ -95,8 +96,7 @@ TEST_F(h323_gatekeeper, refusals_by_all_users_give_one_reject) {
         }
         EXPECT_EQ(answer, reject);
     }
-    EXPECT_TRUE(
-        str::contains(b.logged(), "GK 0 REGISTER-REJ->192.0.2.9(192.0.2.1:2000),H323=anna"));
+    EXPECT_HAS(b.logged(), "GK 0 REGISTER-REJ->192.0.2.9(192.0.2.1:2000),H323=anna");
 }
 
 TEST_F(h323_gatekeeper, an_endpoint_gets_only_supported_features) {
@@ -372,7 +372,7 @@ TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
     phone.send(3, phone.rrq("anna"));
     phone.send(3, phone.rrq("bob"), signed_by(u"anna", "guessed"));
     EXPECT_EQ(wire(), "URQ URQ URQ URQ RRQ RRQ");
-    EXPECT_FALSE(str::contains(kernel.debug, "fix port"));
+    EXPECT_LACKS(kernel.debug, "fix port");
 
     phone.send(4, keep_alive(u"00000001"), signed_by(u"anna"));
     // Replays the previous message.

@@ -1,5 +1,6 @@
 // An endpoint and a gatekeeper of the same vendor.
 #include "common/protocol/h323/h225/vendor_block.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 #include "test/unit/rig/command_service.h"
 
@@ -220,7 +221,7 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
         for (const bool up : {true, false}) {
             std::ignore = wire();
             loses = [&, seen = 0](auto&, const memory_datagram& d) mutable {
-                EXPECT_FALSE(str::contains(d.data.str(), "clear text"));
+                EXPECT_LACKS(d.data.str(), "clear text");
                 if (++seen == 2)
                     first_answer = d;
                 return seen == 4;
@@ -273,7 +274,7 @@ TEST_F(h323_registration, a_silent_endpoint_is_polled_and_removed) {
     EXPECT_EQ(gatekeeper.received(), "RAS_REGISTRATION");
     run_for(1);
     EXPECT_EQ(gatekeeper.received(), "RAS_UNREGISTRATION");
-    EXPECT_TRUE(str::contains(b.logged(), "GK 0 REGISTRATION-LOST(192.0.2.1:"));
+    EXPECT_HAS(b.logged(), "GK 0 REGISTRATION-LOST(192.0.2.1:");
 }
 
 TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
@@ -594,7 +595,7 @@ TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     app_line& far = b.add_line({.port = 1720});
     app_call& caller = phone.dial(voice_to("1"), with_channel::no);
     EXPECT_EQ(ras_seen.back().tokens.sender.utf8(), "ep");
-    EXPECT_TRUE(str::contains(ras_seen.back().octets.str(), bytes("04 7ffffff0")));
+    EXPECT_HAS(ras_seen.back().octets.str(), bytes("04 7ffffff0"));
     answer(ras::admission_confirm{.destination = {b.addr, 1720}});
     far.accept(with_channel::no);
     caller.send(sig_event_rel{});

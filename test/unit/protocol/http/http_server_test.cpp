@@ -2,6 +2,7 @@
 #include "common/lib/codec/base64.h"
 #include "common/lib/crypto/digest_auth.h"
 #include "common/os/log_events.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/http/web_rig.h"
 
 #include <gtest/gtest.h>
@@ -103,7 +104,7 @@ TEST_F(http_server, redirects_requests_without_a_page_to_the_home_page) {
         start_server(lib_string("NET - - CMD %s", c.options));
         const std::string answer = ask(request("GET /", ""));
         EXPECT_EQ(status_of(answer), c.status) << c.options;
-        EXPECT_TRUE(str::contains(answer, c.part)) << c.options << "\n" << answer;
+        EXPECT_HAS(answer, c.part) << c.options << "\n" << answer;
     }
 }
 
@@ -143,7 +144,7 @@ TEST_F(http_server, refuses_malformed_requests) {
     for (const auto& c : cases) {
         const std::string answer = ask(c.request);
         EXPECT_EQ(status_of(answer), c.status) << c.request.substr(0, 99);
-        EXPECT_FALSE(str::contains(answer, "Continue"));
+        EXPECT_LACKS(answer, "Continue");
         EXPECT_EQ(peer->connected(), c.stays) << c.request.substr(0, 99);
     }
     peer.reset();
@@ -180,7 +181,7 @@ TEST_F(http_server, sends_files_and_ranges_in_pieces) {
     for (const auto& c : cases) {
         const std::string answer =
             ask(request("GET /long.bin", anna + "Range: bytes=" + c.range + "\r\n"));
-        EXPECT_TRUE(str::contains(answer, lib_string("bytes %u-%u/5000\r\n", c.first, c.last)));
+        EXPECT_HAS(answer, lib_string("bytes %u-%u/5000\r\n", c.first, c.last));
         EXPECT_EQ(body_of(answer), long_text.substr(c.first, c.last - c.first + 1)) << c.range;
     }
 }
@@ -212,8 +213,8 @@ TEST_F(http_server, admits_requests_as_the_options_allow) {
         EXPECT_EQ(commands->logins.empty() ? "" : commands->logins[0], c.login) << c.request;
     }
     configure("/force-https /https-port 8443");
-    EXPECT_TRUE(str::contains(ask(request("GET /websocket.xml?x=1")),
-                              "Location: wss://box.example:8443/websocket.xml?x=1\r\n"));
+    EXPECT_HAS(ask(request("GET /websocket.xml?x=1")),
+               "Location: wss://box.example:8443/websocket.xml?x=1\r\n");
 }
 
 TEST_F(http_server, shows_ordinary_users_only_their_pages) {
@@ -232,7 +233,7 @@ TEST_F(http_server, accepts_a_digest_only_from_the_host_that_showed_it_first) {
     other.write(request(form, login, "colour=red"));
     const std::string refused = other.read();
     EXPECT_EQ(status_of(refused), 401);
-    EXPECT_TRUE(str::contains(refused, "stale=true")) << refused;
+    EXPECT_HAS(refused, "stale=true");
     other.write(request(form, digest("POST", "/do.xml", "secret", "00000002"), "colour=green"));
     EXPECT_EQ(status_of(other.read()), 200);
     EXPECT_EQ(status_of(ask(request(form, login, "colour=blue"))), 200);
@@ -243,7 +244,7 @@ TEST_F(http_server, tells_a_client_that_its_nonce_is_stale) {
     kernel.random = 0x0badcafe;
     run_for(30000);
     const std::string answer = ask(request("GET /static.txt", digest("GET", "/static.txt")));
-    EXPECT_TRUE(str::contains(answer, "nonce=\"0badcafe4f9ee8ef\",stale=true")) << answer;
+    EXPECT_HAS(answer, "nonce=\"0badcafe4f9ee8ef\",stale=true");
 }
 
 // The server remembers a limited number of digests. Before it forgets one it replaces the nonce, or
@@ -258,7 +259,7 @@ TEST_F(http_server, replaces_a_nonce_after_many_logins) {
     kernel.random = 0x0badcafe;
     for (int count = 1; count <= 10000; ++count)
         ASSERT_EQ(status_of(log_in(count)), 200) << count;
-    EXPECT_TRUE(str::contains(log_in(10001), "stale=true"));
+    EXPECT_HAS(log_in(10001), "stale=true");
 }
 
 // Each request contains a text that must not reach the command stream, the drive or the peer.
@@ -307,7 +308,7 @@ TEST_F(http_server, hostile_requests_get_nothing) {
         for (const auto* list : {&commands->commands, &commands->logins, &drive->asked})
             for (const std::string& each : *list)
                 seen += each + "\n";
-        EXPECT_FALSE(str::contains(seen, c.unseen)) << c.request.substr(0, 200) << seen;
+        EXPECT_LACKS(seen, c.unseen) << c.request.substr(0, 200) << seen;
     }
 }
 
@@ -346,11 +347,11 @@ TEST_F(http_server, damaged_requests_leave_no_objects) {
 
 TEST_F(http_server, keeps_passwords_out_of_traces) {
     ask(request("GET /SITE/do.xml?cmd=set&new-pwd=tiger&xsl=a&b=1"));
-    EXPECT_TRUE(str::contains(
-        kernel.debug, "<command>/SITE/do.xml?cmd=set&amp;new-pwd=********&amp;b=1</command>"));
+    EXPECT_HAS(kernel.debug,
+               "<command>/SITE/do.xml?cmd=set&amp;new-pwd=********&amp;b=1</command>");
     for (const std::string& secret : {std::string("tiger"), base64_encode("anna:secret")})
-        EXPECT_FALSE(str::contains(kernel.debug, secret));
-    EXPECT_FALSE(str::contains(kernel.debug, "secret"));
+        EXPECT_LACKS(kernel.debug, secret);
+    EXPECT_LACKS(kernel.debug, "secret");
 }
 
 TEST_F(http_server, closes_unauthenticated_connections_for_new_ones_at_its_limit) {
@@ -453,21 +454,20 @@ TEST_F(http_server, filters_addresses) {
 
 TEST_F(http_server, accepts_new_options_and_its_form) {
     ask(request("GET /home.htm?x", ""));
-    EXPECT_TRUE(str::contains(command("xml-info"),
-                              "<cf-public path=\"/DRIVE/CF0/pub/\" read=\"true\" write=\"true\"/>"
-                              "<session url=\"/home.htm\" prot=\"HTTP\" addr=\"192.0.2.9\" "
-                              "requests=\"1\""))
-        << command("xml-info");
-    EXPECT_TRUE(str::contains(command("dump"), "name=static.txt                len=       7 "
-                                               "type=0x0400 flags=0x0000\r\n"));
-    EXPECT_TRUE(str::contains(
+    EXPECT_HAS(command("xml-info"),
+               "<cf-public path=\"/DRIVE/CF0/pub/\" read=\"true\" write=\"true\"/>"
+               "<session url=\"/home.htm\" prot=\"HTTP\" addr=\"192.0.2.9\" "
+               "requests=\"1\"");
+    EXPECT_HAS(command("dump"), "name=static.txt                len=       7 "
+                                "type=0x0400 flags=0x0000\r\n");
+    EXPECT_HAS(
         command("form /path %2FDRIVE%2Fa:b /read on /next 1 /path /next 0 /addr 2001%3Adb8%3A%3A1 "
                 "/mask /filter-next 0"),
         "\nadd HTTP0 /cf_public %2FDRIVE%2Fa%3Ab,r /filter [2001:db8::1], /filter-addr "
-        "/filter-mask\nwrite\nactivate\n<info"));
+        "/filter-mask\nwrite\nactivate\n<info");
     for (const char* malformed : {"/addr 192.0.2 /mask", "/addr 192.0.2.0 /mask 24"})
-        EXPECT_TRUE(str::contains(command(lib_string("form %s /filter-next 0", malformed).c_str()),
-                                  "rem HTTP0\nadd HTTP0\nwrite\n"))
+        EXPECT_HAS(command(lib_string("form %s /filter-next 0", malformed).c_str()),
+                   "rem HTTP0\nadd HTTP0\nwrite\n")
             << malformed;
 
     EXPECT_TRUE(configure("/port 8080"));
@@ -488,7 +488,7 @@ TEST_F(http_server, accepts_new_options_and_its_form) {
 }
 
 TEST_F(http_server, shows_the_log_to_one_reader_at_a_time) {
-    EXPECT_TRUE(str::contains(ask(request("GET /log.htm")), "<strong>Syslog</strong>"));
+    EXPECT_HAS(ask(request("GET /log.htm")), "<strong>Syslog</strong>");
     memory_peer second(pc);
     second.connect({box_addr, 80});
     second.write(request("GET /log.htm"));
@@ -505,7 +505,7 @@ TEST_F(http_server, shows_the_log_to_one_reader_at_a_time) {
     EXPECT_LT(lines.size(), 150000u);
     EXPECT_TRUE(lines.ends_with("\n...\n\r\n")) << lines.substr(lines.size() - 99);
     second.send(*server, log_event_packet{packet("next")});
-    EXPECT_TRUE(str::contains(peer->read(), "next"));
+    EXPECT_HAS(peer->read(), "next");
     peer->close();
     EXPECT_EQ(living({"servlet_syslog"}), "");
 }

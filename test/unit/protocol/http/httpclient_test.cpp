@@ -1,6 +1,7 @@
 // The HTTP client with a server that the test plays, and with our own server.
 #include "common/lib/crypto/digest_auth.h"
 #include "common/protocol/httpclient/http_response_head.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/http/httpclient_rig.h"
 #include "test/unit/protocol/tls/tls_sides.h"
 
@@ -145,7 +146,7 @@ TEST_F(http_client, answers_challenges) {
             response("00000001", "0a4f113b00000000") + "\"\r\n\r\n");
     serve(ok_empty);
     EXPECT_EQ(user.ask(page), "200:.");
-    EXPECT_TRUE(str::contains(played.read(), response("00000002", "0a4f113b00000000")));
+    EXPECT_HAS(played.read(), response("00000002", "0a4f113b00000000"));
 
     serve("HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nConnection: close\r\nContent-Length: 1\r\n"
           "\r\nx");
@@ -156,8 +157,8 @@ TEST_F(http_client, answers_challenges) {
     page.password = "Circle of Life"; // the user has corrected it
     user.ask(page);
     played.read();
-    EXPECT_TRUE(str::contains(serve(challenge + "\r\n"), "Authorization"));
-    EXPECT_FALSE(str::contains(kernel.debug, "Circle"));
+    EXPECT_HAS(serve(challenge + "\r\n"), "Authorization");
+    EXPECT_LACKS(kernel.debug, "Circle");
 }
 
 TEST_F(http_client, selects_the_protection_and_signs_for_a_session) {
@@ -170,8 +171,8 @@ TEST_F(http_client, selects_the_protection_and_signs_for_a_session) {
         serve("HTTP/1.1 401 No\r\nWWW-Authenticate: Digest realm=\"testrealm@host.com\","
               "qop=\"auth-int, auth\",algorithm=MD5-sess,"
               "nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\"\r\nContent-Length: 0\r\n\r\n");
-    EXPECT_TRUE(str::contains(answer, "qop=\"auth\",algorithm=\"MD5-sess\"")) << answer;
-    EXPECT_TRUE(str::contains(answer, "response=\"80ad66ff310083e675e5ee865713c0d3\"")) << answer;
+    EXPECT_HAS(answer, "qop=\"auth\",algorithm=\"MD5-sess\"");
+    EXPECT_HAS(answer, "response=\"80ad66ff310083e675e5ee865713c0d3\"");
 }
 
 TEST_F(http_client, follows_five_redirections) {
@@ -312,9 +313,7 @@ TEST_F(http_client, keeps_an_account_unchanged) {
         command(lib_string("form /url %E /user %E /pass %E /next 0", url, user, user));
         start_client("PC PC DNS");
         const std::string shown = command("xml-info");
-        EXPECT_TRUE(
-            str::contains(shown, lib_string("url=\"%s\" user=\"%s\"", url, str::xml_escape(user))))
-            << shown;
+        EXPECT_HAS(shown, lib_string("url=\"%s\" user=\"%s\"", url, str::xml_escape(user)));
         const auto account =
             played.ask(*the_httpclient_provider, httpclient_event_get_config{.url = url + "x"});
         EXPECT_EQ(account.password.view(), user) << url;

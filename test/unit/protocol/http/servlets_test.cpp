@@ -1,5 +1,6 @@
 // Pages that run commands or fill templates, and posted forms and files.
 #include "common/protocol/http/localised_text.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/http/web_rig.h"
 
 #include <gtest/gtest.h>
@@ -241,8 +242,8 @@ TEST_F(servlets, limit_the_size_of_forms) {
                 lib_string("%x\r\n", 1000000) + std::string(1000000, 'x') + "\r\n0\r\n\r\n");
         EXPECT_EQ(status_of(answer), status);
         EXPECT_LT(std::ranges::max(body_pieces(kernel.debug)), most);
-        EXPECT_TRUE(str::contains(kernel.debug, "Boundary=XY"));
-        EXPECT_TRUE(str::contains(kernel.debug, "HTTP:chunked post"));
+        EXPECT_HAS(kernel.debug, "Boundary=XY");
+        EXPECT_HAS(kernel.debug, "HTTP:chunked post");
     }
 }
 
@@ -267,10 +268,10 @@ TEST_F(servlets, pass_soap_to_the_internal_endpoint) {
         return ask(request("POST /SIG/a.soap", basic("admin:pw"),
                            "<s:Envelope><s:Body>" + method + "</s:Body></s:Envelope>"));
     };
-    EXPECT_TRUE(str::contains(call("<Initialize/>"), "<return>1</return>"));
+    EXPECT_HAS(call("<Initialize/>"), "<return>1</return>");
     EXPECT_EQ(call("<Poll><session>1</session></Poll>"), "");
     run_for(3000);
-    EXPECT_TRUE(str::contains(peer->read(), "PollResponse"));
+    EXPECT_HAS(peer->read(), "PollResponse");
 
     EXPECT_EQ(call("<Poll><session>1</session></Poll>"), "");
     peer->reset();

@@ -1,3 +1,4 @@
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/http/web_rig.h"
 
 #include <gtest/gtest.h>
@@ -86,14 +87,14 @@ TEST_F(webdav_server, answers_each_method) {
     for (const auto& c : cases) {
         const std::string answer = dav(c.method, c.path, c.fields);
         EXPECT_EQ(status_of(answer), c.status) << c.method << c.path;
-        EXPECT_TRUE(str::contains(answer, c.has)) << answer;
+        EXPECT_HAS(answer, c.has);
     }
     EXPECT_EQ(drive->files, (std::map<std::string, std::string>{{"/a", "content"},
                                                                 {"/d/b & <c>.png", "picture"},
                                                                 {"/empty", ""},
                                                                 {"/moved", "content"}}));
-    EXPECT_TRUE(str::contains(ask(request("GET /drive")), "<a href=\"/drive/CF0/\">CF0</a>"));
-    EXPECT_TRUE(str::contains(ask(request("PROPFIND /", anna + "Depth: 1\r\n")), ">/DRIVE<"));
+    EXPECT_HAS(ask(request("GET /drive")), "<a href=\"/drive/CF0/\">CF0</a>");
+    EXPECT_HAS(ask(request("PROPFIND /", anna + "Depth: 1\r\n")), ">/DRIVE<");
     EXPECT_EQ(body_of(dav("PROPFIND", "/d", "Depth: 0\r\n",
                           "<propfind><prop><resourcetype/></prop></propfind>")),
               "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<DAV:multistatus xmlns:DAV=\"DAV:\">"
@@ -112,7 +113,7 @@ TEST_F(webdav_server, reaches_the_drive_of_another_server_by_its_address) {
                                     anna + "Destination: http://box.example/DRIVE/WEBDAV0/b\r\n"))),
               201);
     EXPECT_EQ(far->files[root + "/b"], "far away");
-    EXPECT_TRUE(str::contains(ask(request("GET /DRIVE/WEBDAV0")), "\"/DRIVE/WEBDAV0/b\">b</a>"));
+    EXPECT_HAS(ask(request("GET /DRIVE/WEBDAV0")), "\"/DRIVE/WEBDAV0/b\">b</a>");
     peer.reset();
     run_for(300);
     EXPECT_EQ(far->handle_count(), 0u);
@@ -181,12 +182,12 @@ TEST_F(webdav_server, locks) {
     EXPECT_EQ(status_of(dav("MOVE", "/a", to("/b"))), 423);
     EXPECT_EQ(status_of(dav("COPY", "/d", to("/a"))), 423);
     EXPECT_EQ(status_of(dav("PUT", "/a", own, "x")), 201);
-    EXPECT_TRUE(str::contains(dav("PROPFIND", "/a"), token));
+    EXPECT_HAS(dav("PROPFIND", "/a"), token);
 
     EXPECT_TRUE(dav("LOCK", "/a", "If: (<x>)\r\n").starts_with("HTTP/1.1 400 Unknown lock token"));
     EXPECT_EQ(status_of(dav("LOCK", "/a", "", "<other/>")), 500);
     run_for(400);
-    EXPECT_TRUE(str::contains(dav("LOCK", "/a", own + "Timeout: Second-10\r\n"), "Second-10<"));
+    EXPECT_HAS(dav("LOCK", "/a", own + "Timeout: Second-10\r\n"), "Second-10<");
     run_for(400);
     EXPECT_EQ(status_of(dav("DELETE", "/a")), 423);
     run_for(101);

@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip4/admin/pppif_config.h"
 #include "common/protocol/inet/ip4/ppp_factory.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/inet/ip_rig.h"
 
 #include <gtest/gtest.h>
@@ -74,9 +75,8 @@ TEST_F(ip4_admin, options_reach_the_layers_and_dhcp_has_priority) {
     vars.publish("DYN-CONFIG", "DHCP", -1,
                  R"(<config rtp-base="30000" local-nets="198.51.100.9"/>)");
     serial_queue_run();
-    EXPECT_TRUE(
-        str::contains(command("IP0", "xml-info"),
-                      R"(rtp-low="30000" rtp-high="30202" nat-low="20100" nat-high="20109"/>)"));
+    EXPECT_HAS(command("IP0", "xml-info"),
+               R"(rtp-low="30000" rtp-high="30202" nat-low="20100" nat-high="20109"/>)");
     EXPECT_FALSE(admin.ask(ip4(), socket_event_addr_check_local{addr_of("192.0.2.9")}).result);
     EXPECT_STREQ(vars.value("VOIP", "LOCAL-NETS").c_str(), "198.51.100.9:255.255.255.255");
 }
@@ -111,7 +111,7 @@ TEST_F(ip4_admin, forms_are_stored_as_lines) {
     };
     for (const auto& c : cases) {
         const std::string answer = command("IP0", c.form);
-        EXPECT_TRUE(str::contains(answer, c.shown)) << answer;
+        EXPECT_HAS(answer, c.shown);
         EXPECT_EQ(stored, c.lines + (c.lines.empty() ? "" : "write\nactivate\n"));
     }
     EXPECT_EQ(command("IP0", "ETH1 form") + command("IP0", "XML-INFO") + command("IP0", ""), "");
@@ -129,7 +129,7 @@ TEST_F(ip4_admin, some_changes_wait_for_a_restart) {
     EXPECT_TRUE(line("IP0 ethif ETH0 /addr 192.0.2.1 /rt 203.0.113.0:255.255.255.0:192.0.2.7"));
     EXPECT_FALSE(needs_restart());
     const std::string routes = command("IP0", "ip-routes");
-    EXPECT_TRUE(str::contains(routes, "203.0.113.0"));
+    EXPECT_HAS(routes, "203.0.113.0");
     line("IP0 ethif ETH0 /addr 192.0.2.1 /vlan-id 5");
     EXPECT_TRUE(needs_restart());
     EXPECT_FALSE(line("IP0 ethif ETH1 /addr 198.51.100.1"));
@@ -142,7 +142,7 @@ TEST_F(ip4_admin, lines_are_applied_after_a_return_to_the_usual_mtu) {
     start_ip4("/addr 192.0.2.1 /mtu 1400");
     line("IP0 ethif ETH0 /addr 192.0.2.1");
     line("IP0 rtadd RT0 /gateway 192.0.2.254");
-    EXPECT_TRUE(str::contains(command("IP0", "ip-routes"), "192.0.2.254"));
+    EXPECT_HAS(command("IP0", "ip-routes"), "192.0.2.254");
 }
 
 TEST_F(ip4_admin, dns_servers_come_from_a_line_that_has_some) {
@@ -192,8 +192,7 @@ TEST_F(ip4_links, texts_are_read_and_written) {
                                              {"BRI1:b2,PPTP,BRI9,BRI2", "BRI1:b2,BRI2"},
                                              {"PPTP,BRI1", "PPTP"}})
         EXPECT_EQ(ppp_port_list::read(given, ports).str(), written);
-    EXPECT_TRUE(str::contains(kernel.debug,
-                              "ip_config: illegal port 'PPTP'\nip_config: unknown port 'BRI9'"));
+    EXPECT_HAS(kernel.debug, "ip_config: illegal port 'PPTP'\nip_config: unknown port 'BRI9'");
     for (const auto& [given, written] : rows{{"MPPE", "mppe,key-40"},
                                              {"mppe,key-128,stateless", "mppe,stateless,key-128"},
                                              {"key-40", ""}})
@@ -220,8 +219,7 @@ TEST_F(ip4_links, follow_their_lines_and_commands) {
     own.send(socket_event_sendto{addr_of("203.0.113.5"), 9});
     tell("IP0", module_event_stop{.what = 1});
     tell("IP0", module_event_stop{.what = 0});
-    EXPECT_TRUE(
-        str::contains(command("IP0", "ip-routes"), "id='PPP0' state='idle (route active)'"));
+    EXPECT_HAS(command("IP0", "ip-routes"), "id='PPP0' state='idle (route active)'");
     EXPECT_EQ(command("IP0", "ip-interfaces /id PPP0 /op dial"),
               "<info op='dial'><ni ifnum='2' id='PPP0' name='Head office' type='ISDN' ip='0.0.0.0' "
               "state='idle' time='**.**.** **:**'/></info>");
@@ -262,11 +260,11 @@ TEST_F(ip4_links, have_a_form) {
         "<x id='PPPOE0' type='pppoe'/><x id='PPTP' type='pptp'/></port-list>"
         "<netif-list><x id='&lt;none&gt;'/><x id='ETH0'/><x id='PPP0'/></netif-list></info>");
 
-    EXPECT_TRUE(str::contains(
-        command("IP0", "ip-pppif /id PPP0 /op OK /name A+%26+B /isdn-link 2 /port.id BRI1...2 "
+    EXPECT_HAS(command("IP0",
+                       "ip-pppif /id PPP0 /op OK /name A+%26+B /isdn-link 2 /port.id BRI1...2 "
                        "/local.password ******** /remote.user b%2Cb /remote.password new "
                        "/ccp.mppe on /ccp.key-128 1 /a-1 203.0.113.7"),
-        " state='ok'"));
+               " state='ok'");
     EXPECT_EQ(
         stored,
         "change IP0 PPP0 /autodial /mtu 600 /port BRI1,BRI2 /rt 203.0.113.7 /local ,anna,,,,1 "
@@ -290,8 +288,8 @@ TEST_F(ip4_links, keep_their_texts_unchanged) {
             const std::string written = stored.substr(0, stored.find('\n'));
             line("IP0 pppif " + written.substr(strlen("change IP0 ")));
             const std::string page = command("IP0", "ip-pppif /id PPP0");
-            EXPECT_TRUE(str::contains(page, lib_string(" %s='%s'", name.substr(name.rfind('.') + 1),
-                                                       str::xml_escape(given))))
+            EXPECT_HAS(page, lib_string(" %s='%s'", name.substr(name.rfind('.') + 1),
+                                        str::xml_escape(given)))
                 << written << "\n"
                 << page;
         }

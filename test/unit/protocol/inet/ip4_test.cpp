@@ -3,6 +3,7 @@
 #include "common/protocol/inet/core/checksum.h"
 #include "common/protocol/inet/ip4/ethernet/arp.h"
 #include "common/protocol/inet/ip_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/hex.h"
 #include "test/unit/protocol/inet/frames.h"
 
@@ -110,7 +111,7 @@ TEST_F(ip4_stack, arp_entries_over_time) {
         EXPECT_TRUE(step.state ? str::contains(table, step.state) : !str::contains(table, "<ae"))
             << table;
     }
-    EXPECT_TRUE(str::contains(alarms(), "110041 IP/ETH0 MAC address of 192.0.2.9 changed from"));
+    EXPECT_HAS(alarms(), "110041 IP/ETH0 MAC address of 192.0.2.9 changed from");
 }
 
 TEST_F(ip4_stack, arp_answers_for_itself_and_as_a_proxy) {
@@ -136,8 +137,8 @@ TEST_F(ip4_stack, a_known_host_may_change_its_address) {
         eth0.receive(arp_frame(arp_message::request, host, host, new_mac));
     EXPECT_EQ(sent_on(eth0), "");
     const std::string table = command("IP0", "ip-arp-tables");
-    EXPECT_TRUE(str::contains(table, lib_string("ip='192.0.2.9' mac='%m'", new_mac))) << table;
-    EXPECT_FALSE(str::contains(table, "192.0.2.7"));
+    EXPECT_HAS(table, lib_string("ip='192.0.2.9' mac='%m'", new_mac));
+    EXPECT_LACKS(table, "192.0.2.7");
 }
 
 TEST_F(ip4_stack, many_neighbours_displace_no_pending_entry) {
@@ -392,7 +393,7 @@ TEST_F(ip4_stack, a_lease_begins_and_ends) {
     EXPECT_EQ(sent_on(eth0), "0.0.0.0>255.255.255.255 udp 68>67");
     lease(socket_event_if_config::server_silent);
     EXPECT_EQ(alarms(), "110002 IP/ETH0 DHCP server not responding \n");
-    EXPECT_TRUE(str::contains(command("IP0", "ip-routes"), "state='down (dhcp pending)'"));
+    EXPECT_HAS(command("IP0", "ip-routes"), "state='down (dhcp pending)'");
     eth0.receive(udp_frame({"192.0.2.254", "192.0.2.5"}, 67, 68, "offer"));
     EXPECT_EQ(client.received(), "SOCKET_RECVFROM_RESULT");
 
@@ -404,11 +405,9 @@ TEST_F(ip4_stack, a_lease_begins_and_ends) {
                   vars.value("IP0", "DNS0").c_str(),
               "192.0.2.5 192.0.2.53");
     const std::string with_lease = command("IP0", "ip-routes");
-    EXPECT_TRUE(str::contains(
-        with_lease,
-        "<rt addr='203.0.113.0' mask='255.255.255.0' gw='192.0.2.7' id='ETH0' state='up'/>"));
-    EXPECT_TRUE(str::contains(
-        with_lease, "<rt addr='default' mask='out' gw='192.0.2.254' id='ETH0' state='up'/>"));
+    EXPECT_HAS(with_lease,
+               "<rt addr='203.0.113.0' mask='255.255.255.0' gw='192.0.2.7' id='ETH0' state='up'/>");
+    EXPECT_HAS(with_lease, "<rt addr='default' mask='out' gw='192.0.2.254' id='ETH0' state='up'/>");
 
     socket_end connection(ip4(), socket_type::stream);
     connection.send(socket_event_connect{addr_of("198.51.100.9"), 80});
@@ -457,10 +456,10 @@ TEST_F(ip4_stack, represents_a_second_host) {
     line("IP0 ethif ETH1 HOST-DHCP First,Second DHCP0,DHCP1 /proxy-arp");
     eth0.receive(ip4_frame(header_to("192.0.2.77"), ""));
     EXPECT_EQ(sent_on(eth1), "192.0.2.9>192.0.2.77 protocol 99");
-    EXPECT_TRUE(str::contains(
+    EXPECT_HAS(
         command("IP0", "ETH1 xml-info"),
         R"(<host-if><option value="OFF" text="Disabled" selected="true"/>)"
-        R"(<option value="DHCP0" text="First"/><option value="DHCP1" text="Second"/></host-if>)"));
+        R"(<option value="DHCP0" text="First"/><option value="DHCP1" text="Second"/></host-if>)");
 }
 
 TEST_F(ip4_stack, finds_the_local_address_for_a_peer) {

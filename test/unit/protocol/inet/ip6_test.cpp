@@ -1,6 +1,7 @@
 #include "common/protocol/inet/ip6/ip6_fragments.h"
 #include "common/protocol/inet/ip6/ip6_lists.h"
 #include "common/protocol/inet/ip_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/hex.h"
 #include "test/unit/protocol/inet/frames.h"
 
@@ -80,8 +81,7 @@ TEST_F(ip6_stack, a_host_with_our_address_defends_it) {
     for (const char* from : {"fe80::9", link_local}) {
         kernel.debug.clear();
         eth0.receive(nd_frame(from, "ff02::1", defends));
-        EXPECT_TRUE(str::contains(kernel.debug, "na received, duplicate tentative addr fe80::"))
-            << kernel.debug;
+        EXPECT_HAS(kernel.debug, "na received, duplicate tentative addr fe80::");
     }
 }
 
@@ -199,7 +199,7 @@ TEST_F(ip6_stack, advertised_values_last_as_long_as_announced) {
     }
     EXPECT_EQ(command("IP6", " ip6-routes"), before);
     EXPECT_EQ(global(), ip_addr{});
-    EXPECT_TRUE(str::contains(sent_on(eth0), "rs=()"));
+    EXPECT_HAS(sent_on(eth0), "rs=()");
 }
 
 TEST_F(ip6_stack, each_advertisement_prolongs_the_address_and_the_default_route) {
@@ -366,9 +366,7 @@ TEST_F(ip6_stack, rejects_malformed_neighbour_discovery) {
     for (const auto& c : cases) {
         kernel.debug.clear();
         eth0.receive(icmp_frame({c.src, "ff02::1", 255}, c.header, c.body));
-        EXPECT_TRUE(str::contains(kernel.debug,
-                                  lib_string("ip6:icmp6 error (%i, %i)", c.header.type, c.reason)))
-            << kernel.debug;
+        EXPECT_HAS(kernel.debug, lib_string("ip6:icmp6 error (%i, %i)", c.header.type, c.reason));
     }
 }
 

@@ -2,6 +2,7 @@
 #include "common/protocol/inet/dns/dns_message.h"
 #include "common/protocol/inet/ip4/ethernet/arp.h"
 #include "common/protocol/inet/nameprep.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/hex.h"
 #include "test/unit/protocol/inet/frames.h"
 
@@ -145,7 +146,7 @@ TEST_F(dns_module, obeys_commands_of_administrators) {
         command("DNS0", "xml-query /search a..b /rr-type 15").starts_with("<result val=\"17\""));
     EXPECT_TRUE(command("DNS0", "query pbx.example").starts_with("<result value=\"17\""));
     EXPECT_EQ(command("DNS0", "enum +1202"), "(no answer)");
-    EXPECT_TRUE(str::contains(eth0.take().at(0), "\0012\0010\0012\0011\4e164\4arpa"));
+    EXPECT_HAS(eth0.take().at(0), "\0012\0010\0012\0011\4e164\4arpa");
 
     EXPECT_EQ(command("DNS0", "form /a-name a%20/trace%0Areset /a-addr 192.0.2.1 /a-name b "
                               "/aaaa-name m%C3%BCller.example /aaaa-addr ::1 /op ok"),

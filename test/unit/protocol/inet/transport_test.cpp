@@ -1,6 +1,7 @@
 // TCP and UDP in unusual situations.
 #include "common/os/log_events.h"
 #include "common/protocol/inet/ip4/ethernet/arp.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/inet/frames.h"
 
 #include <gtest/gtest.h>
@@ -351,7 +352,7 @@ TEST_F(ip_transport, datagrams_wait_for_credits) {
     EXPECT_EQ(own.bind(2051, addr_of("192.0.2.1")), 2051);
     for (int number = 0; number < 257; ++number)
         eth0.receive(udp_frame(from_peer, 9, 2051, std::to_string(number)));
-    EXPECT_TRUE(str::contains(kernel.debug, "UDP recv queue overflow 192.0.2.9:9->192.0.2.1:2051"));
+    EXPECT_HAS(kernel.debug, "UDP recv queue overflow 192.0.2.9:9->192.0.2.1:2051");
     for (int credits = 0; credits < 257; ++credits)
         own.send(socket_event_recv{});
     EXPECT_EQ(own.last<socket_event_recvfrom_result>().data.str(), "255");

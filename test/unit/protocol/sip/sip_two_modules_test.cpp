@@ -1,4 +1,5 @@
 // Two SIP modules talk to each other: one is a phone, the other its registrar.
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -110,7 +111,7 @@ TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
     EXPECT_EQ(rig.line_user.received(), "RAS_REGISTRATION_DOWN RAS_UNREGISTER_CONFIRM");
     EXPECT_EQ(rig.gatekeeper.received(), "RAS_UNREGISTRATION");
     EXPECT_EQ(rig.endpoints(), 0u);
-    EXPECT_FALSE(str::contains(rig.kernel.debug, "secret"));
+    EXPECT_LACKS(rig.kernel.debug, "secret");
 }
 
 } // namespace

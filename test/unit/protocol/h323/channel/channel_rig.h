@@ -8,6 +8,7 @@
 
 #include "common/protocol/h323/channel/h323_channel.h"
 #include "common/voip/ph_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/rig/memory/memory_network.h"
 #include "test/unit/rig/stack_rig.h"
 
@@ -280,7 +281,7 @@ public:
             EXPECT_TRUE(end->ended);
             end->channel->h245_close();
             serial_queue_run();
-            EXPECT_TRUE(str::contains(end->heard.received(), "PH-DEACTIVATE"));
+            EXPECT_HAS(end->heard.received(), "PH-DEACTIVATE");
             EXPECT_FALSE(end->rtp());
         }
         legs_.clear();

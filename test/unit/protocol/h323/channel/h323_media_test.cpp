@@ -1,5 +1,6 @@
 // The H.323 channel in the whole module: with real RTP channels, and connected to SIP channels.
 #include "common/protocol/h323/h450/h450_entity.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 #include "test/unit/rig/device_certificate.h"
@@ -151,9 +152,8 @@ public:
         const uint16_t port = phone->last<sig_event_media_info>().local_port;
         const auto newest = std::find_if(sip.messages.rbegin(), sip.messages.rend(),
                                          [](const sip_sent& m) { return !m.body().empty(); });
-        EXPECT_TRUE(str::contains(newest->body(), "c=IN IP4 192.0.2.2")) << newest->body();
-        EXPECT_TRUE(str::contains(newest->body(), lib_string("m=audio %u RTP/AVP 8", port)))
-            << newest->body();
+        EXPECT_HAS(newest->body(), "c=IN IP4 192.0.2.2");
+        EXPECT_HAS(newest->body(), lib_string("m=audio %u RTP/AVP 8", port));
     }
     app_call& phone_call(app_call& made) {
         made.channel.send(channel_event_init{
@@ -381,7 +381,7 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
                 offer(6500, "9");
                 run_for(3 * ticks_per_second);
                 box.settle(6300);
-                EXPECT_FALSE(str::contains(box.phone->received(), "SIG_REL"));
+                EXPECT_LACKS(box.phone->received(), "SIG_REL");
             }
             hang_up(box.rig, *box.h323_leg, *box.phone);
         }
@@ -471,7 +471,7 @@ TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone)
     box.phone->channel.send(channel_event_media_reject{});
     box.phone->channel.send(channel_event_pause{});
     offer(6100, "sendrecv");
-    EXPECT_TRUE(str::contains(box.sip.last("200").body(), "m=audio 9 RTP/AVP 8"));
+    EXPECT_HAS(box.sip.last("200").body(), "m=audio 9 RTP/AVP 8");
     offer(6100, "inactive");
     box.phone->channel.send(channel_event_unpause_done{.channels = channel_rig::own_media()});
     box.settle(6100);

@@ -1,5 +1,6 @@
 #include "common/protocol/sip/body/sip_presence.h"
 #include "test/unit/debug_recorder.h"
+#include "test/unit/expect_has.h"
 
 #include <gtest/gtest.h>
 
@@ -144,7 +145,7 @@ TEST(sip_presence, a_list_reports_that_a_user_has_gone_offline) {
     EXPECT_TRUE(sip_presence_encode_list(
         body, chain_of(fty_event_presence_notify{.status = presence::closed, .contact = "tel:"}),
         "B0"));
-    EXPECT_TRUE(str::contains(body.str(), "<basic>closed</basic>"));
+    EXPECT_HAS(body.str(), "<basic>closed</basic>");
     EXPECT_TRUE(body.str().ends_with("</presence>\r\n--B0--"));
 }
 

@@ -3,6 +3,7 @@
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/voip/port_identification.h"
 #include "common/voip/ras_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
@@ -203,7 +204,7 @@ TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     EXPECT_EQ(app.received(), "SIG_SETUP_ACK");
     EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.8:5090 INVITE sip:bo@srv.example");
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
+    EXPECT_HAS(rig.last("INVITE").body(), "m=audio 4002 ");
 }
 
 TEST(sip_call_address, a_lookup_tries_all_names_before_the_call_fails) {

@@ -1,6 +1,7 @@
 // Tests how calls are offered, how their events are delayed, and how calls end.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/voip/channel_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
@@ -136,7 +137,7 @@ TEST_F(sip_call_life, a_setup_and_later_events_wait_for_the_offer) {
     app.send_media(app_media(channels_command::proposal));
     EXPECT_EQ(sent(), "INVITE INVITE");
     EXPECT_EQ(messages[0].line(), "INVITE sip:1@10.0.0.9;user=phone SIP/2.0");
-    EXPECT_TRUE(str::contains(messages[0].body(), "m=audio 4000"));
+    EXPECT_HAS(messages[0].body(), "m=audio 4000");
     EXPECT_EQ(messages[1].line(), "INVITE sip:12@10.0.0.9;user=phone SIP/2.0");
 }
 
@@ -224,7 +225,7 @@ TEST_F(sip_call_life, closing_an_interface_ends_its_calls) {
     admin.send(serial_event_close{.closing = &gateway});
     const std::string sent_kinds = sent();
     for (const char* kind : {"BYE", "CANCEL"})
-        EXPECT_TRUE(str::contains(sent_kinds, kind)) << sent_kinds;
+        EXPECT_HAS(sent_kinds, kind);
     EXPECT_EQ(std::ranges::count(messages, "offered", [](auto& m) { return m.header("Call-ID"); }),
               1);
     for (const char* name : {"sip_call", "sip_call_user", "sip_channel", "sip_client"})

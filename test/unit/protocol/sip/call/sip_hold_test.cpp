@@ -1,4 +1,5 @@
 // Holds and retrievals by the peer, by the call layer, and by programs of the peer's user.
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/call/talking_rig.h"
 
 #include <gtest/gtest.h>
@@ -31,7 +32,7 @@ TEST(sip_hold, the_peer_is_held_and_retrieved_with_a_new_port) {
 
     rig.app.send_media(app_media(proposal, 4002));
     const std::string offer = rig.last("INVITE").body();
-    EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
+    EXPECT_HAS(offer, "m=audio 4002 ");
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
     rig.peer_answers();
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
@@ -70,7 +71,7 @@ TEST(sip_hold, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     rig.request("INVITE");
     rig.app.send_media(app_media(proposal, 4002));
     const std::string offer = rig.last("200").body();
-    EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
+    EXPECT_HAS(offer, "m=audio 4002 ");
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
     std::ignore = rig.app.received();
     rig.request("ACK", rig.peer.changed_media());
@@ -86,7 +87,7 @@ TEST(sip_hold, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
     rig.pass(6 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
     const std::string offer = rig.last("INVITE").body();
-    EXPECT_TRUE(str::contains(offer, "m=audio 4000 ")) << offer;
+    EXPECT_HAS(offer, "m=audio 4000 ");
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n")) << offer;
 }
 
@@ -105,7 +106,7 @@ TEST(sip_hold, a_late_request_for_an_offer_ends_a_hold_like_an_offer) {
             rig.app.send_media(app_media(select, 4002));
         EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
         const sip_sent& description = rig.last(asked == request ? "ACK" : "INVITE");
-        EXPECT_TRUE(str::contains(description.body(), "m=audio 4002 ")) << description.data;
+        EXPECT_HAS(description.body(), "m=audio 4002 ") << description.data;
     }
 }
 
@@ -262,7 +263,7 @@ TEST(sip_hold, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     rig.begin_retrieval();
     rig.app.send(sig_event_rel{});
     rig.pass(7 * ticks_per_second); // a retrieval sends its INVITE after six seconds at the latest
-    EXPECT_FALSE(str::contains(rig.sent(), "BYE INVITE"));
+    EXPECT_LACKS(rig.sent(), "BYE INVITE");
 }
 
 TEST(sip_hold, a_held_call_does_not_end_without_media) {
@@ -305,7 +306,7 @@ TEST(sip_hold, a_phone_held_as_inactive_is_retrieved_after_it_has_changed_its_po
     rig.app.send_facility(fty_event_retrieve_notify{});
     rig.app.send_media(app_media(proposal));
     ASSERT_EQ(rig.sent(), "INVITE");
-    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "a=sendrecv"));
+    EXPECT_HAS(rig.last("INVITE").body(), "a=sendrecv");
 }
 
 // An offer of "sendrecv" would make a held peer with ICE check closed ports, and then end the call.
@@ -653,7 +654,7 @@ TEST(sip_hold, a_peer_on_hold_can_hold_by_the_offer_that_it_is_asked_for) {
     rig.app.send_media({.command = request});
     std::ignore = rig.app.received();
     rig.peer_answers("sendonly");
-    EXPECT_TRUE(str::contains(rig.app.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"));
+    EXPECT_HAS(rig.app.received(), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
 }
 
 // Some phones fall silent on hold, and then repeat that description to refresh the session. Without

@@ -1,6 +1,7 @@
 // The effect of a peer's INVITE, CANCEL, PRACK, UPDATE and BYE on calls.
 #include "common/protocol/sip/message/sip_message.h"
 #include "common/protocol/sip/transaction/sip_message_memory.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
@@ -425,7 +426,7 @@ TEST(sip_incoming, a_withheld_forwarding_target_is_not_shown_to_the_caller) {
     rig.offer();
     rig.accept().send_facility(
         fty_event_diverting_leg1{.nominated = {party_number::from_text("R7")}});
-    EXPECT_TRUE(str::contains(rig.last("181").header("P-Preferred-Identity"), "sip:anonymous@"));
+    EXPECT_HAS(rig.last("181").header("P-Preferred-Identity"), "sip:anonymous@");
 }
 
 TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
@@ -494,7 +495,7 @@ TEST(sip_incoming, a_call_outlives_a_refused_switch_to_fax) {
         EXPECT_EQ(rig.sent() + app.received_until_release(), "488") << offer;
         rig.request("ACK");
         app.send_facility(fty_event_remote_hold{});
-        EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4000"));
+        EXPECT_HAS(rig.last("INVITE").body(), "m=audio 4000");
     }
 }
 
@@ -574,7 +575,7 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
     app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.last("200").header("CSeq"), "6 UPDATE");
-    EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
+    EXPECT_HAS(rig.last("200").body(), "m=audio 4002 ");
 }
 
 // The refusal is still being passed on to the other leg when the UPDATE arrives.
@@ -627,7 +628,7 @@ TEST(sip_incoming, a_call_that_is_answered_during_an_update_has_both_responses) 
             rig.pass(2 * ticks_per_second);
         EXPECT_TRUE(rig.sent().starts_with(each.responses));
         EXPECT_EQ(rig.last("200").header("CSeq"), "1 INVITE");
-        EXPECT_TRUE(str::contains(rig.last("200").body(), lib_string("m=audio %s ", each.port)));
+        EXPECT_HAS(rig.last("200").body(), lib_string("m=audio %s ", each.port));
     }
 }
 
@@ -813,7 +814,7 @@ TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
     app.send_media(media(proposal, "first", key));
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=ice-ufrag:peer\r\n", 6002)});
     app.send_media(media(select, "second", {}));
-    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "a=ice-ufrag:second"));
+    EXPECT_HAS(rig.last("ACK").body(), "a=ice-ufrag:second");
     rig.pass(ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
@@ -919,7 +920,7 @@ TEST(sip_replaces, the_invite_answers_a_ringing_call) {
         own.header("Call-ID") + ";to-tag=" + own.tag("From") + ";from-tag=p;early-only";
     rig.invite_replacing(replaces);
     EXPECT_EQ(rig.sent(), "CANCEL 200");
-    EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4000 "));
+    EXPECT_HAS(rig.last("200").body(), "m=audio 4000 ");
     EXPECT_EQ(app.received(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(app.last<sig_event_conn>().cn.digits(), "300");
     EXPECT_EQ(first_port_of(app.last<sig_event_conn>().media), 6000);
@@ -996,8 +997,7 @@ TEST(sip_incoming, the_answer_has_an_origin_while_the_contact_is_only_a_name) {
     invite.replace(contact, invite.find('\r', contact) - contact, "Contact: <sip:a@far.example>");
     rig.receive(invite);
     rig.accept().send(sig_event_conn{.media = app_media(select)});
-    EXPECT_TRUE(str::contains(rig.last("200").body(), " IN IP4 10.0.0.1\r\ns="))
-        << rig.last("200").data;
+    EXPECT_HAS(rig.last("200").body(), " IN IP4 10.0.0.1\r\ns=") << rig.last("200").data;
 }
 
 } // namespace tarv_os

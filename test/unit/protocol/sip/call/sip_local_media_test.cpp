@@ -2,6 +2,7 @@
 #include "common/media/stun_client.h"
 #include "common/os/log_events.h"
 #include "common/voip/ph_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/media/fake_channel.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -78,7 +79,7 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_codec_and_a_key) {
     EXPECT_EQ(lines_of(sdp, {"m=", "c="}), "m=audio 16384 RTP/SAVP 8 96 13;c=IN IP4 10.0.0.1");
     const std::string key = lines_of(sdp, {"a=crypto"});
     EXPECT_TRUE(key.starts_with("a=crypto:3 AES_CM_128_HMAC_SHA1_80 inline:")) << key;
-    EXPECT_FALSE(str::contains(key, "S0tLS0tL"));
+    EXPECT_LACKS(key, "S0tLS0tL");
     EXPECT_EQ(engine(), "sendrecv;media_config 16 10.0.0.9:6000;sendrecv;");
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::g711a);
     EXPECT_STREQ(app.last<sig_event_media_info>().mode, "LOCAL");
@@ -148,8 +149,7 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
                 ";a=fingerprint:sha-256 30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66:"
                 "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66" +
                 (part.empty() ? "" : ";a=setup:" + part));
-        EXPECT_TRUE(
-            str::contains(engine(), "10.0.0.9:6000" + (part.empty() ? "" : " " + part) + ";"));
+        EXPECT_HAS(engine(), "10.0.0.9:6000" + (part.empty() ? "" : " " + part) + ";");
     }
 }
 
@@ -350,8 +350,8 @@ TEST_F(sip_local_media, the_audio_continues_after_a_change_that_fails) {
             rig.respond("INVITE", change == unanswered ? 100 : change == refused ? 500 : 200);
             rig.pass(3 * ticks_per_second);
         }
-        EXPECT_TRUE(str::contains(engine(), "media_config 0 [::]:0;inactive;sendrecv;"
-                                            "media_config 16 10.0.0.9:6000;"));
+        EXPECT_HAS(engine(), "media_config 0 [::]:0;inactive;sendrecv;"
+                             "media_config 16 10.0.0.9:6000;");
     }
 }
 
@@ -507,7 +507,7 @@ TEST_F(sip_local_media, a_pause_with_a_codec_offers_music) {
               "m=audio 9 RTP/AVP 0 13;a=sendonly");
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0;a=recvonly", 2));
     EXPECT_EQ(rig.sent(), "INVITE ACK");
-    EXPECT_TRUE(str::contains(rig.kernel.debug, "MOH to 10.0.0.9:6100"));
+    EXPECT_HAS(rig.kernel.debug, "MOH to 10.0.0.9:6100");
 }
 
 TEST_F(sip_local_media, without_ports_the_call_is_released) {
@@ -567,7 +567,7 @@ TEST_F(sip_local_media, a_new_address_of_a_retrieved_party_counts) {
             engine();
             rig.respond("INVITE", 200, offering(each.answer, 3));
             EXPECT_EQ(app.received(), each.config.empty() ? "" : "SIG_CHANNELS");
-            EXPECT_TRUE(str::contains(engine(), each.config));
+            EXPECT_HAS(engine(), each.config);
         }
 }
 
@@ -610,7 +610,7 @@ TEST_F(sip_local_media, a_retrieval_between_two_holds_offers_no_closed_port) {
         app.channel.send(channel_event_pause{});
         EXPECT_EQ(rig.sent(), "INVITE");
         rig.peer_answers("inactive");
-        EXPECT_FALSE(str::contains(rig.last("INVITE").body(), "m=audio 0 "));
+        EXPECT_LACKS(rig.last("INVITE").body(), "m=audio 0 ");
     }
 }
 

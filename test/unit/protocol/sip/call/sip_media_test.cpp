@@ -2,6 +2,7 @@
 #include "common/os/log_events.h"
 #include "common/protocol/sip/description/sip_media_events.h"
 #include "common/voip/channel_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -307,7 +308,7 @@ TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
         app.send_media(media_of("G711A", proposal));
         std::ignore = app.received();
         rig.peer_answers(still);
-        EXPECT_FALSE(str::contains(app.received(), "FTY_RETRIEVE_NOTIFY"));
+        EXPECT_LACKS(app.received(), "FTY_RETRIEVE_NOTIFY");
     }
 }
 
@@ -661,7 +662,7 @@ TEST(sip_media, crossing_offers_of_fax_and_audio_are_separate_changes) {
         rig.request("INVITE", offering(each.of_peer, 2));
         app.send_media(media_of(each.of_app, proposal, channels_type::remote, 4002));
         EXPECT_EQ(rig.sent(), each.sent);
-        EXPECT_TRUE(str::contains(rig.last("INVITE").body(), each.line));
+        EXPECT_HAS(rig.last("INVITE").body(), each.line);
     }
 }
 
@@ -691,7 +692,7 @@ TEST(sip_media, a_hold_that_crosses_a_request_for_an_offer_is_answered) {
     EXPECT_EQ(app.received(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_CHANNELS");
     app.send_media(app_media(select));
     ASSERT_EQ(rig.sent(), "200");
-    EXPECT_TRUE(str::contains(rig.last("200").body(), "a=inactive"));
+    EXPECT_HAS(rig.last("200").body(), "a=inactive");
 }
 
 // If the call layer is asked for an offer while its own offer is on the way, it makes the same

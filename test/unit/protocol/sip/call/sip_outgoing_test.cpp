@@ -1,6 +1,7 @@
 // The outcome of an INVITE sent by this side, and of the resulting call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -65,8 +66,7 @@ TEST(sip_outgoing, an_offer_that_names_this_device_gets_its_address) {
     outgoing_rig rig;
     rig.call_out(
         "100", changed_offer([](channels& record) { record.coders[0].addr = sip_loopback_addr; }));
-    EXPECT_PRED_FORMAT2(testing::IsSubstring, "\r\nc=IN IP4 10.0.0.1\r\n",
-                        rig.last("INVITE").body());
+    EXPECT_HAS(rig.last("INVITE").body(), "\r\nc=IN IP4 10.0.0.1\r\n");
 }
 
 // ---- Responses to the INVITE
@@ -309,12 +309,12 @@ TEST(sip_outgoing, a_refused_invite_is_corrected_once) {
         SCOPED_TRACE(each.code);
         outgoing_rig rig("/session-expires 90");
         app_call& app = rig.call_out("100", protected_offer());
-        EXPECT_FALSE(str::contains(rig.last("INVITE").data, each.shows));
+        EXPECT_LACKS(rig.last("INVITE").data, each.shows);
         rig.the_call().setup.replaces = "c;to-tag=1;from-tag=2";
 
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK INVITE");
-        EXPECT_TRUE(str::contains(rig.last("INVITE").data, each.shows));
+        EXPECT_HAS(rig.last("INVITE").data, each.shows);
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
         EXPECT_EQ(app.received_until_release(), "SIG_REL");
@@ -341,7 +341,7 @@ TEST(sip_outgoing, repeated_challenges_have_a_limit) {
         rig.respond("INVITE", 401, {digest_challenge(nonce)});
     EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK INVITE ACK");
     EXPECT_EQ(app.received_until_release(), "SIG_REL");
-    EXPECT_TRUE(str::contains(rig.kernel.debug, "SIP: No password for authorization of <"));
+    EXPECT_HAS(rig.kernel.debug, "SIP: No password for authorization of <");
 }
 
 TEST(sip_outgoing, each_proxy_is_tried_once) {
@@ -431,7 +431,7 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
 
         app.send_media(app_media(select));
         EXPECT_EQ(rig.sent(), method);
-        EXPECT_TRUE(str::contains(rig.last(method).body(), "m=audio 4000"));
+        EXPECT_HAS(rig.last(method).body(), "m=audio 4000");
     }
 }
 
@@ -442,11 +442,11 @@ TEST(sip_outgoing, the_offer_of_the_answer_replaces_an_early_one) {
         outgoing_rig rig;
         app_call& app = rig.call_out("100", app_media(request));
         rig.respond("INVITE", 183, {"", early});
-        EXPECT_TRUE(str::contains(app.received(), "SIG_PROGRESS"));
+        EXPECT_HAS(app.received(), "SIG_PROGRESS");
         rig.peer_answers("", 6004);
         EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6004);
         app.send_media(app_media(select));
-        EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+        EXPECT_HAS(rig.last("ACK").body(), "m=audio 4000");
     }
 }
 
@@ -458,7 +458,7 @@ TEST(sip_outgoing, crossing_offers_answer_each_other) {
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     app.send_media(app_media(proposal));
     EXPECT_EQ(app.last<sig_event_channels>().media.command, select);
-    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+    EXPECT_HAS(rig.last("ACK").body(), "m=audio 4000");
     std::ignore = rig.sent();
     app.send_media(app_media(select));
     EXPECT_EQ(rig.sent(), "");
@@ -478,7 +478,7 @@ TEST(sip_outgoing, an_offer_after_an_offerless_invite_waits_for_the_peers_offer)
     EXPECT_EQ(app.last<sig_event_channels>().media.command, proposal);
     std::ignore = rig.sent();
     app.send_media(app_media(select));
-    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+    EXPECT_HAS(rig.last("ACK").body(), "m=audio 4000");
 }
 
 TEST(sip_outgoing, a_release_before_the_ack_sends_a_bye) {
@@ -496,7 +496,7 @@ TEST(sip_outgoing, a_callee_gets_silence_at_once_if_the_call_layer_has_no_media)
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     app.send_media({.command = close});
     ASSERT_EQ(rig.sent(), "ACK");
-    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 9 "));
+    EXPECT_HAS(rig.last("ACK").body(), "m=audio 9 ");
 }
 
 TEST(sip_outgoing, a_second_phone_that_answers_behind_a_forking_proxy_gets_a_bye) {
@@ -743,7 +743,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         rig.pass(each.code ? 10 : 3 * ticks_per_second);
         EXPECT_EQ(rig.sent(), each.offers_again ? "ACK INVITE" : each.code ? "ACK" : "");
         if (each.offers_again) {
-            EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 RTP/AVP 8"));
+            EXPECT_HAS(rig.last("INVITE").body(), "m=audio 4002 RTP/AVP 8");
             rig.peer_answers();
         }
         ASSERT_EQ(app.received_until_release(), "SIG_CHANNELS");
@@ -783,7 +783,7 @@ TEST(sip_outgoing, a_peer_that_refuses_to_make_an_offer_gets_one) {
     EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS");
     app.send_media(app_media(select, 4002));
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
-    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
+    EXPECT_HAS(rig.last("INVITE").body(), "m=audio 4002 ");
     rig.peer_answers();
     EXPECT_EQ(app.received_until_release(), "SIG_CHANNELS"); // the peer's answer
 }
@@ -804,8 +804,7 @@ TEST(sip_outgoing, an_ack_still_waits_for_a_better_answer_than_an_assumed_one) {
             app.send_media(app_media(select, 4002));
         rig.pass(3 * ticks_per_second);
         EXPECT_EQ(rig.sent(), "ACK");
-        EXPECT_TRUE(str::contains(rig.last("ACK").body(),
-                                  is_answered_late ? "m=audio 4002 " : "m=audio 4000 "));
+        EXPECT_HAS(rig.last("ACK").body(), is_answered_late ? "m=audio 4002 " : "m=audio 4000 ");
     }
 }
 
@@ -837,7 +836,7 @@ TEST(sip_outgoing, a_refused_offer_is_repeated_once_if_the_call_layer_keeps_its_
         EXPECT_EQ(rig.sent(), "");
         rig.pass(1);
         EXPECT_EQ(rig.sent(), "INVITE");
-        EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 "));
+        EXPECT_HAS(rig.last("INVITE").body(), "m=audio 4002 ");
         refuse();
         rig.pass(10 * ticks_per_second);
         EXPECT_EQ(rig.sent(), "");
@@ -909,7 +908,7 @@ TEST(sip_outgoing, over_tcp_a_reinvite_is_retried_until_an_older_one_has_ended) 
     rig.respond("INVITE", 491);
     rig.pass(ticks_per_second / 2);
     EXPECT_EQ(rig.sent(), "INVITE INVITE ACK INVITE");
-    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4004 "));
+    EXPECT_HAS(rig.last("INVITE").body(), "m=audio 4004 ");
 }
 
 TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
@@ -920,7 +919,7 @@ TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
     app.send_media(app_media(proposal, 4006));
     rig.pass(10);
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
-    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4006 RTP/AVP 8"));
+    EXPECT_HAS(rig.last("INVITE").body(), "m=audio 4006 RTP/AVP 8");
 }
 
 TEST(sip_outgoing, a_reinvite_is_abandoned_even_after_a_challenge) {
@@ -985,7 +984,7 @@ TEST(sip_outgoing, media_that_come_after_their_invite_answer_the_callee) {
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     app.send_media(app_media(select));
     ASSERT_EQ(rig.sent(), "ACK");
-    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+    EXPECT_HAS(rig.last("ACK").body(), "m=audio 4000");
 }
 
 } // namespace

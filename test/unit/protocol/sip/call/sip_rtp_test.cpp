@@ -1,4 +1,5 @@
 // SIP calls whose media end in the device, with real channels.
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 #include "test/unit/rig/media_rig.h"
 
@@ -87,7 +88,7 @@ TEST_F(sip_rtp, a_call_carries_audio_and_digits) {
     EXPECT_EQ(app->channel.last<ph_event_dtmf>().digit, '7');
 
     rig->request("INVITE", offer(2, "a=recvonly\r\n"));
-    EXPECT_TRUE(str::contains(rig->last("200").body(), "a=sendonly"));
+    EXPECT_HAS(rig->last("200").body(), "a=sendonly");
     rig->request("ACK");
     endpoint.configure_g711();
     EXPECT_EQ(talk(), "abc");

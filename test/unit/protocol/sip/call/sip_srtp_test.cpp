@@ -1,5 +1,6 @@
 // Calls with SRTP keys and fingerprints whose media end in another device.
 #include "common/protocol/sip/description/sip_channels_record.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -197,7 +198,7 @@ TEST(sip_srtp, crossing_and_refused_exchanges_give_the_other_leg_the_key_of_the_
         const call_media& told = app.last<sig_event_channels>().media;
         EXPECT_EQ(told.command, is_refused ? proposal : select);
         ASSERT_FALSE(told.faststart.empty());
-        EXPECT_TRUE(str::contains(told.faststart.begin()->str(), video_key));
+        EXPECT_HAS(told.faststart.begin()->str(), video_key);
     }
 }
 
@@ -397,7 +398,7 @@ TEST(sip_srtp, a_dtls_offer_during_a_plain_hold_keeps_the_call) {
     rig.request(
         "INVITE",
         offering("m=audio 6002 RTP/SAVP 8;a=inactive;" + print + ";m=audio 0 RTP/AVP 8", 3));
-    EXPECT_TRUE(str::contains(lines_of(rig.last("200").body()), "m=audio 4000 "));
+    EXPECT_HAS(lines_of(rig.last("200").body()), "m=audio 4000 ");
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // Supplementary services within a call: the peer's INFO and REFER, and facilities from the call
 // layer.
 #include "common/voip/ph_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/call/talking_rig.h"
 
 #include <gtest/gtest.h>
@@ -90,8 +91,8 @@ TEST(sip_transfer, the_new_call_gets_the_headers_of_the_refer_except_routing_one
     rig.dial_transferred();
     const sip_sent invite = rig.last("INVITE");
     EXPECT_EQ(invite.header("Referred-By"), "<sip:100@10.0.0.9>");
-    EXPECT_TRUE(str::contains(invite.data, "\r\nSubject:hi  Via: x\r\nX-Key:a=b\r\n\r\n"));
-    EXPECT_FALSE(str::contains(invite.data, "evil"));
+    EXPECT_HAS(invite.data, "\r\nSubject:hi  Via: x\r\nX-Key:a=b\r\n\r\n");
+    EXPECT_LACKS(invite.data, "evil");
 }
 
 TEST(sip_transfer, the_new_call_does_not_name_a_transferring_party_that_withholds_its_number) {
@@ -229,7 +230,7 @@ TEST(sip_transfer, a_refer_outside_the_dialog_names_it_and_may_replace_a_remote_
     ASSERT_EQ(rig.sent(), "202");
     rig.dial_transferred();
     const std::string invite = rig.last("INVITE").data;
-    EXPECT_TRUE(str::contains(invite, "far;to-tag=1;from-tag=2\r\n")) << invite;
+    EXPECT_HAS(invite, "far;to-tag=1;from-tag=2\r\n");
 }
 
 TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {

@@ -1,6 +1,7 @@
 // Attempts to act for a registered phone, or to send messages into its calls.
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -47,7 +48,7 @@ TEST(sip_intruder, no_request_acts_for_a_phone_without_its_password) {
     rig.pass(100 * ticks_per_second);
     call_registered(rig, 7);
     EXPECT_EQ(rig.last("INVITE").to, phone_of("100").addr);
-    EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
+    EXPECT_LACKS(rig.last("INVITE").data, "10.0.0.66");
 }
 
 // The phone needs no credentials at its registered address, except for requests that reach other
@@ -100,7 +101,7 @@ TEST(sip_intruder, a_signature_is_valid_only_from_its_first_sender) {
         rig.peer = phone_of("100", other_phone);
         ASSERT_EQ(attempt(first), "401");
         const std::string challenge = rig.last("401").header("WWW-Authenticate");
-        EXPECT_TRUE(str::contains(challenge, "stale=true"));
+        EXPECT_HAS(challenge, "stale=true");
         rig.take_challenge(challenge);
         const std::string second = rig.signature({.counted = counted});
         ASSERT_EQ(attempt(second), "200");

@@ -1,5 +1,6 @@
 #include "common/os/log_events.h"
 #include "common/protocol/sip/provider/sip_host.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -510,7 +511,7 @@ TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
               "GK 0 UNREGISTER-OUT(10.0.0.10:5060),NUMBER:101,NAME:ben,Reason=Alias changed");
     rig.request("REGISTER");
     EXPECT_EQ(rig.sent(), "200");
-    EXPECT_TRUE(str::contains(rig.last("200").data, "P-Alias: 2,3,ben\r\n"));
+    EXPECT_HAS(rig.last("200").data, "P-Alias: 2,3,ben\r\n");
 
     rig.gatekeeper.send(ras_event_registration_verify{});
     EXPECT_EQ(rig.gatekeeper.received(), "RAS_REGISTRATION RAS_REGISTRATION");
@@ -683,7 +684,7 @@ TEST(sip_registrar, phones_learn_a_new_address_of_this_system) {
     rig.net.own_addr = ip_addr::v4(10, 0, 0, 2);
     rig.request("REGISTER");
     call_registered(rig, 7);
-    EXPECT_TRUE(str::contains(rig.last("INVITE").header("Contact"), "@10.0.0.2:5060"));
+    EXPECT_HAS(rig.last("INVITE").header("Contact"), "@10.0.0.2:5060");
 }
 
 TEST(sip_registrar, a_phone_that_always_uses_a_new_call_id_is_not_asked_for_its_call) {

@@ -2,6 +2,7 @@
 #include "common/lib/crypto/digest_auth.h"
 #include "common/protocol/ntlm/ntlm.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_registrant.h"
 
 #include <gtest/gtest.h>
@@ -263,7 +264,7 @@ TEST(sip_reg, proves_its_password_by_ntlm) {
                                      .user = "a\0n\0n\0a\0"s,
                                      .session_key = std::string(16, 0)});
         EXPECT_EQ(message, byte_view(expected).characters());
-        EXPECT_FALSE(str::contains(rig.kernel.debug, lib_string("%.*H", 16, byte_view(response))));
+        EXPECT_LACKS(rig.kernel.debug, lib_string("%.*H", 16, byte_view(response)));
         rig.grant(20);
         rig.wait_for_message();
     }
@@ -272,7 +273,7 @@ TEST(sip_reg, proves_its_password_by_ntlm) {
     rig.answer(401, ntlm_header(ntlm_challenge_message(ntlm_info)));
     rig.answer(401, ntlm_header());
     EXPECT_EQ(rig.registration_news(), "down 0x10b");
-    EXPECT_TRUE(str::contains(rig.kernel.debug, "DEBUG NTLM authentication failed"));
+    EXPECT_HAS(rig.kernel.debug, "DEBUG NTLM authentication failed");
 }
 
 TEST(sip_reg, refuses_an_ntlm_challenge_with_wrong_offsets) {
@@ -330,7 +331,7 @@ TEST(sip_reg, waits_for_a_local_address) {
     EXPECT_EQ(rig.registration_news(), "");
     rig.pass(1);
     EXPECT_EQ(rig.registration_news(), "down 0x1");
-    EXPECT_TRUE(str::contains(rig.down_info, ">No local address for registration<"));
+    EXPECT_HAS(rig.down_info, ">No local address for registration<");
     rig.net.own_addr = own;
     EXPECT_EQ(rig.wait_for_message(), 2u);
     EXPECT_EQ(rig.last("REGISTER").header("Contact"), "<sip:anna@10.0.0.1:40001;transport=UDP>");
@@ -416,7 +417,7 @@ TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {
     sip_registrant rig;
     rig.start_registered("Allow-Events: reg\r\n");
     rig.answer(401, digest_challenge("a"), rig.primary, "SUBSCRIBE");
-    EXPECT_TRUE(str::contains(rig.last("SUBSCRIBE").header("Authorization"), "nonce=\"a\""));
+    EXPECT_HAS(rig.last("SUBSCRIBE").header("Authorization"), "nonce=\"a\"");
     rig.answer(200, "Expires: 3600\r\n", rig.primary, "SUBSCRIBE");
 
     const auto notify_end = [&] {

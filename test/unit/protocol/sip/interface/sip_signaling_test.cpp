@@ -1,4 +1,5 @@
 #include "common/os/log_events.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_registrant.h"
 
 #include <gtest/gtest.h>
@@ -185,7 +186,7 @@ TEST(sip_signaling, confirms_an_unregister_once_in_any_state) {
         after(rig);
         EXPECT_EQ(rig.registration_news(), news + "RAS_UNREGISTER_CONFIRM"s);
         EXPECT_EQ(rig.wait_for_message(200), 200u);
-        EXPECT_FALSE(str::contains(rig.registration_news(), "CONFIRM"));
+        EXPECT_LACKS(rig.registration_news(), "CONFIRM");
     }
 }
 
@@ -480,7 +481,7 @@ TEST(sip_signaling, registers_outside_with_the_address_found_by_stun) {
         rig.pass(24 * ticks_per_second); // the port has just sent another STUN query
         EXPECT_EQ(rig.registration_news(), "down 0x0");
         EXPECT_TRUE(rig.down_info.ends_with(">Port mapping by STUN failed</sip>"));
-        EXPECT_FALSE(str::contains(rig.sent(), "REGISTER"));
+        EXPECT_LACKS(rig.sent(), "REGISTER");
 
         rig.net.datagram({stun, 3478}, "\1\1\0\14sixteen bytes...\0\1\0\10\0\1\0\7\xcb\0\x71\5"s,
                          {.port = 40001});
@@ -603,8 +604,7 @@ TEST(sip_signaling, signs_a_challenged_remote_control_once) {
     app.send_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Park"});
     const char* challenge = "Proxy-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n";
     rig.answer(407, challenge, primary, "REFER");
-    EXPECT_TRUE(
-        str::contains(rig.last("REFER").header("Proxy-Authorization"), "uri=\"sip:10.0.0.9\""));
+    EXPECT_HAS(rig.last("REFER").header("Proxy-Authorization"), "uri=\"sip:10.0.0.9\"");
     rig.answer(407, challenge, primary, "REFER");
     EXPECT_EQ(rig.sent(), "REFER REFER");
     EXPECT_TRUE(rig.kernel.debug.ends_with(
@@ -617,7 +617,7 @@ TEST(sip_signaling, publishes_a_call_forwarding) {
         rig.start_registered();
         const fty_event_diversion_activate forward{.diverted_to = party_number::from_text("77")};
         app_call& app = rig.dial({.facilities = {{event_to_packet(event(forward))}}});
-        EXPECT_TRUE(str::contains(rig.last("SERVICE").body(), "\"sip:77@example.com\""));
+        EXPECT_HAS(rig.last("SERVICE").body(), "\"sip:77@example.com\"");
         rig.answer(code, "", primary, "SERVICE");
         EXPECT_EQ(app.last<fty_event_diversion_activate_result>().error, code != 200);
     }

@@ -1,4 +1,5 @@
 #include "common/protocol/sip/message/sip_headers.h"
+#include "test/unit/expect_has.h"
 
 #include "common/voip/ras_event.h"
 
@@ -387,8 +388,7 @@ TEST(sip_headers, each_scheme_gets_only_its_own_challenge) {
     const SIP_Digest_Authenticate digest(response);
     EXPECT_EQ(digest.realm, "two");
     EXPECT_EQ(digest.nonce, nonce);
-    EXPECT_TRUE(str::contains(
-        SIP_Authorization(digest.challenger, {.nonce = digest.nonce}).encode(), nonce));
+    EXPECT_HAS(SIP_Authorization(digest.challenger, {.nonce = digest.nonce}).encode(), nonce);
 
     const SIP_NTLM_Authenticate ntlm(response);
     EXPECT_TRUE(ntlm.present);

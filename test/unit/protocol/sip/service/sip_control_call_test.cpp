@@ -3,6 +3,7 @@
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
@@ -43,7 +44,7 @@ struct sip_control_call : testing::Test, sip_rig {
     void expect_subscribe_after(uint32_t seconds) {
         std::ignore = sent();
         pass(seconds * ticks_per_second - 1);
-        EXPECT_FALSE(str::contains(sent(), "SUBSCRIBE")) << seconds;
+        EXPECT_LACKS(sent(), "SUBSCRIBE") << seconds;
         pass(1);
         EXPECT_EQ(sent(), "SUBSCRIBE") << seconds;
     }
@@ -168,7 +169,7 @@ TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_ca
     app_call& app = subscribed(fty_event_presence_subscribe{});
     packet dump;
     mem_client_dump("sip_subscription", dump);
-    EXPECT_TRUE(str::contains(dump.str(), "Outbound 'presence' timer="));
+    EXPECT_HAS(dump.str(), "Outbound 'presence' timer=");
     notify("dialog", "active");
     EXPECT_EQ(sent(), "400");
     notify("presence", "active", "application/pidf+xml",
@@ -199,7 +200,7 @@ TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_ca
 TEST_F(sip_gateway_service, a_list_is_subscribed_as_a_batch_and_reported_by_member) {
     app_call& app = subscribed(fty_event_presence_subscribe{.eventlist = true});
     EXPECT_EQ(last("SUBSCRIBE").header("Content-Type"), "application/msrtc-adrl-categorylist+xml");
-    EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "uri=\"sip:100@10.0.0.9"));
+    EXPECT_HAS(last("SUBSCRIBE").body(), "uri=\"sip:100@10.0.0.9");
     const std::string member = "--B\r\nContent-Type: application/pidf+xml\r\n\r\n"
                                "<presence entity='al@h'><tuple/></presence>\r\n";
     notify("presence", "active", "multipart/related;boundary=B", member + member + "--B--");
@@ -272,9 +273,9 @@ TEST_F(sip_gateway_service, the_body_of_any_other_package_is_passed_on) {
 
 TEST_F(sip_gateway_service, two_packages_name_the_requested_data_in_a_body) {
     ask(fty_event_subscribe{.package = "vnd-microsoft-roaming-self"});
-    EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "<roamingList"));
+    EXPECT_HAS(last("SUBSCRIBE").body(), "<roamingList");
     ask(fty_event_subscribe{.package = "vnd-microsoft-provisioning-v2"});
-    EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "<provisioningGroupList"));
+    EXPECT_HAS(last("SUBSCRIBE").body(), "<provisioningGroupList");
 }
 
 TEST_F(sip_gateway_service, some_services_are_answered_locally) {
@@ -297,7 +298,7 @@ TEST_F(sip_gateway_service, a_publication_and_a_single_message_end_with_their_re
     app_call& publication = ask(std::move(state));
     EXPECT_EQ(last("PUBLISH").header("To"), "sip:100@10.0.0.9");
     EXPECT_EQ(last("PUBLISH").header("Expires"), "");
-    EXPECT_TRUE(str::contains(last("PUBLISH").body(), "Back soon"));
+    EXPECT_HAS(last("PUBLISH").body(), "Back soon");
     respond("PUBLISH", 200);
     EXPECT_EQ(publication.received(), "SIG_REL");
 
@@ -340,10 +341,10 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
     }
 
     app.send_facility(fty_event_im_message{.typing = true});
-    EXPECT_TRUE(str::contains(last("MESSAGE").body(), "<state>active</state>"));
+    EXPECT_HAS(last("MESSAGE").body(), "<state>active</state>");
     respond("MESSAGE", 200);
     app.send_facility(fty_event_im_message{});
-    EXPECT_TRUE(str::contains(last("MESSAGE").body(), "<state>idle</state>"));
+    EXPECT_HAS(last("MESSAGE").body(), "<state>idle</state>");
     respond("MESSAGE", 415);
     app.send_facility(fty_event_im_message{});
     EXPECT_EQ(last("INFO").body(), "<?xml version='1.0'?>\r\n<KeyboardActivity>\r\n"
@@ -358,7 +359,7 @@ TEST_F(sip_gateway_service, a_session_offered_by_a_peer_rings_and_is_answered) {
     app.send(sig_event_alert{});
     app.send(sig_event_conn{});
     EXPECT_TRUE(sent().ends_with("180 200"));
-    EXPECT_TRUE(str::contains(last("200").body(), "a=accept-types:text/plain"));
+    EXPECT_HAS(last("200").body(), "a=accept-types:text/plain");
 }
 
 TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) {
@@ -482,7 +483,7 @@ TEST_F(sip_registered_service, the_conference_key_names_both_calls_and_gets_the_
     app.send_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Conference"});
     const sip_sent refer = last("REFER");
     EXPECT_LT(refer.body().find("<callid>c2<"), refer.body().find("<consultdialogid>"));
-    EXPECT_TRUE(str::contains(refer.body(), "<consultdialogid><callid>c1<")) << refer.body();
+    EXPECT_HAS(refer.body(), "<consultdialogid><callid>c1<");
 
     peer.join(refer);
     notify("refer", "terminated", "application/x-cisco-remotecc-response+xml",

@@ -2,6 +2,7 @@
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/transaction/sip_message_memory.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -130,9 +131,8 @@ TEST_F(sip_subscribe, the_members_of_a_batch_are_shown) {
     subscribe("presence", "Content-Type: application/msrtc-adrl-categorylist+xml\r\n",
               "<batchSub><action><adhocList><resource uri='sip:al@h'/></adhocList>"
               "<categoryList><category name='note'/></categoryList></action></batchSub>");
-    EXPECT_TRUE(str::contains(kernel.debug, "DEBUG batchsub.get_adhocList_resource_uri=sip:al@h\n"
-                                            "DEBUG batchsub.get_categoryList_category=note\n"))
-        << kernel.debug;
+    EXPECT_HAS(kernel.debug, "DEBUG batchsub.get_adhocList_resource_uri=sip:al@h\n"
+                             "DEBUG batchsub.get_categoryList_category=note\n");
 }
 
 TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
@@ -157,16 +157,15 @@ TEST_F(sip_subscribe, a_list_of_presences_is_sent_when_it_is_complete) {
     app.send_facility(fty_event_presence_notify{.contact = "sip:b@x"});
     const std::string body = notified();
     EXPECT_TRUE(str::contains(body, "sip:a@x") && str::contains(body, "sip:b@x")) << body;
-    EXPECT_TRUE(str::contains(body, "entity=\"sip:200@10.0.0.1\"")) << body;
-    EXPECT_TRUE(str::contains(body, "--50UBfW7LSCVLtggUPe5z--")) << body;
+    EXPECT_HAS(body, "entity=\"sip:200@10.0.0.1\"");
+    EXPECT_HAS(body, "--50UBfW7LSCVLtggUPe5z--");
     EXPECT_EQ(last("NOTIFY").header("Require"), "eventlist");
 }
 
 TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_ends) {
     peer.other = "<sip:a'b@10.0.0.1>";
     app_call& app = subscribed("dialog");
-    EXPECT_TRUE(
-        str::contains(last("NOTIFY").body(), "version='0' entity='sip:a&apos;b@10.0.0.1'>"));
+    EXPECT_HAS(last("NOTIFY").body(), "version='0' entity='sip:a&apos;b@10.0.0.1'>");
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=7202");
     respond("NOTIFY", 200);
 
@@ -174,9 +173,9 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
         .call_id = {1}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
     const std::string ringing = notified();
     for (const char* part : {"version=\"1\"", ">early<", "sip:555@", "sip:200@"})
-        EXPECT_TRUE(str::contains(ringing, part)) << part << " in " << ringing;
+        EXPECT_HAS(ringing, part) << part << " in " << ringing;
     app.send_facility(fty_event_cp_group_indication_off{.call_id = {1}});
-    EXPECT_TRUE(str::contains(notified(), ">terminated<"));
+    EXPECT_HAS(notified(), ">terminated<");
     EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 0));
 
     for (uint8_t id = 1; id <= 12; ++id)
@@ -187,7 +186,7 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
     std::ignore = sent();
     EXPECT_EQ(messages.size(), 10u);
     for (const sip_sent& each : messages)
-        EXPECT_TRUE(str::contains(each.body(), ">terminated<"));
+        EXPECT_HAS(each.body(), ">terminated<");
 }
 
 TEST_F(sip_subscribe, a_mailbox_is_queried_immediately_and_its_messages_are_added_up) {
@@ -207,7 +206,7 @@ TEST_F(sip_subscribe, the_state_of_a_registration_is_notified_immediately) {
     EXPECT_EQ(last("NOTIFY").line(), "NOTIFY sip:100@10.0.0.9 SIP/2.0");
     EXPECT_EQ(last("NOTIFY").header("From"), last("200").header("To"));
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=302");
-    EXPECT_TRUE(str::contains(last("NOTIFY").body(), "state=\"init\"")) << last("NOTIFY").body();
+    EXPECT_HAS(last("NOTIFY").body(), "state=\"init\"");
 }
 
 // It may have seen higher numbers than we use now, and would refuse our notifications.
@@ -247,11 +246,11 @@ TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
     EXPECT_TRUE(str::contains(report, "digits=\"7\"") && str::contains(report, "tag=\"dial\""))
         << report;
     pass(3 * ticks_per_second);
-    EXPECT_TRUE(str::contains(notified(), "code=\"423\""));
+    EXPECT_HAS(notified(), "code=\"423\"");
 
     subscribe("kpml", "Expires: 0\r\n");
     EXPECT_EQ(sent(), "200");
-    EXPECT_FALSE(str::contains(app.received(), "SIG_REL"));
+    EXPECT_LACKS(app.received(), "SIG_REL");
 }
 
 TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_expires_immediately) {
@@ -391,7 +390,7 @@ TEST(sip_unknown_subscribers, that_answer_no_notification_are_removed) {
         app_call& app = rig.accept();
         app.send(sig_event_conn{});
         app.send_facility(fty_event_cp_group_indication_on{.sig_call_state = 4});
-        EXPECT_TRUE(str::contains(rig.sent(), "200 NOTIFY"));
+        EXPECT_HAS(rig.sent(), "200 NOTIFY");
         rig.pass(5 * ticks_per_second);
         sip_message_memory::reduce_to(0);
         rig.pass(35 * ticks_per_second);
@@ -435,12 +434,12 @@ TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
                           .reference = 7});
     EXPECT_EQ(app.received(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
     EXPECT_EQ(sent(), "NOTIFY");
-    EXPECT_TRUE(str::contains(last("NOTIFY").body(), "Voice-Message: 4/4 "));
+    EXPECT_HAS(last("NOTIFY").body(), "Voice-Message: 4/4 ");
     dial({.cdpn = party_number::from_text("100"),
           .facilities = {{event_to_packet(fty_event_mwi_deactivate{})}},
           .reference = 7});
     EXPECT_EQ(sent(), "NOTIFY");
-    EXPECT_TRUE(str::contains(last("NOTIFY").body(), "Messages-Waiting: no"));
+    EXPECT_HAS(last("NOTIFY").body(), "Messages-Waiting: no");
 
     gatekeeper.send(ras_event_registration_verify{.unregister = true});
     EXPECT_EQ(sent(), "NOTIFY");

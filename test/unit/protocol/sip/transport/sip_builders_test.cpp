@@ -1,5 +1,6 @@
 // The exact bytes of every request and response.
 #include "common/voip/ras_event.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/transport/sip_transaction_owner.h"
 
 using namespace tarv_os;
@@ -195,8 +196,8 @@ TEST(sip_builders_tls, only_the_ack_of_a_refusal_has_the_via_of_its_invite) {
         transaction_owner owner(wire);
         sip_tac_invite& invite = owner.new_invite();
         invite.xmit_invite_request(owner.dialog);
-        EXPECT_TRUE(str::contains(wire.sent().at(0), "SIP/2.0/TLS 10.0.0.1:5060;branch=z9hG4bK-"
-                                                     "00000001;rport;alias\r\n"));
+        EXPECT_HAS(wire.sent().at(0), "SIP/2.0/TLS 10.0.0.1:5060;branch=z9hG4bK-"
+                                      "00000001;rport;alias\r\n");
         wire.receive(peer_response(code, "7 INVITE"));
         invite.xmit_ack_request();
         EXPECT_EQ(str::contains(wire.sent().at(0), ";alias"), code == 486);
@@ -340,8 +341,7 @@ TEST_F(sip_builders, the_source_is_added_to_the_first_via) {
         wire.receive(options.replace(options.find("Via: @") + 5, 1, received),
                      {sip_wire::peer.addr, source_port});
         owner.tas->xmit_response(200);
-        EXPECT_TRUE(str::contains(last_sent(), lib_string("Via: %s\r\nFrom", answered)))
-            << received;
+        EXPECT_HAS(last_sent(), lib_string("Via: %s\r\nFrom", answered)) << received;
     }
 }
 
@@ -349,7 +349,7 @@ TEST_F(sip_builders, requests_have_space_for_long_routes) {
     sip_dialog far = owner.dialog;
     far.route_set.assign(5, "<sip:" + std::string(200, 'r') + ";lr>");
     owner.new_tac().xmit_info_request(far, {.body = hi()});
-    EXPECT_TRUE(str::contains(last_sent(), "Content-Type: text/plain"));
+    EXPECT_HAS(last_sent(), "Content-Type: text/plain");
 }
 
 TEST_F(sip_builders, responses_have_space_for_long_headers) {
@@ -360,11 +360,11 @@ TEST_F(sip_builders, responses_have_space_for_long_headers) {
     owner.tas->xmit_register_response(200, {bindings, 60, one_number()});
     const std::string sent = last_sent();
     for (const std::string& part : {via, bindings, std::string("P-Alias")})
-        EXPECT_TRUE(str::contains(sent, part));
+        EXPECT_HAS(sent, part);
 
     wire.owner = nullptr;
     wire.receive(peer_request("BYE", "", via));
-    EXPECT_TRUE(str::contains(last_sent(), via));
+    EXPECT_HAS(last_sent(), via);
 }
 
 TEST_F(sip_builders, messages_without_transaction) {
@@ -423,8 +423,8 @@ TEST(sip_auth_data, digest_counts_its_requests) { // RFC 2617, section 3.5
                        .cnonce = "0a4f113b",
                        .password = sip_password::protect("Circle Of Life")};
     EXPECT_NE(auth.password.protected_bytes().characters(), "Circle Of Life");
-    EXPECT_TRUE(str::contains(auth.next_authorization("GET"), "6629fae49393a05397450978507c4ef1"));
-    EXPECT_TRUE(str::contains(auth.next_authorization(), ",nc=00000002,"));
+    EXPECT_HAS(auth.next_authorization("GET"), "6629fae49393a05397450978507c4ef1");
+    EXPECT_HAS(auth.next_authorization(), ",nc=00000002,");
 }
 
 TEST(sip_auth_data, ntlm_is_never_truncated) {
@@ -437,5 +437,5 @@ TEST(sip_auth_data, ntlm_is_never_truncated) {
     EXPECT_EQ(auth.next_authorization(),
               R"(NTLM qop="auth",realm="r",targetname="t",gssapi-data="",version=4)");
     auth.gssapi_data.assign(3000, 'A');
-    EXPECT_TRUE(str::contains(auth.next_authorization(), auth.gssapi_data + "\",version=4"));
+    EXPECT_HAS(auth.next_authorization(), auth.gssapi_data + "\",version=4");
 }

@@ -2,6 +2,7 @@
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/transport/sip_wire.h"
 
 using namespace tarv_os;
@@ -103,7 +104,7 @@ TEST(sip_dispatch, adds_a_to_tag_except_to_a_cancel_or_if_there_is_one) {
     wire.receive(message_with({.method = "INVITE", .to = "\"tag=1\" <sip:b@h>"}));
     EXPECT_FALSE(user.ringing->in_dialog);
     EXPECT_NE(user.to_tag, "");
-    EXPECT_TRUE(str::contains(wire.sent().at(0), "<sip:b@h>;tag=" + user.to_tag + "\r\n"));
+    EXPECT_HAS(wire.sent().at(0), "<sip:b@h>;tag=" + user.to_tag + "\r\n");
     wire.receive(message_with({.method = "CANCEL"}));
     EXPECT_EQ(user.to_tag, "");
     wire.receive(message_with({.method = "INVITE", .to = "<sip:b@h>;tag=7", .call_id = "other"}));

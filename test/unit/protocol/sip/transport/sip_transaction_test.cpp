@@ -1,4 +1,5 @@
 // Tests when transactions send messages, what they report to their owners, and when they end.
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/transport/sip_transaction_owner.h"
 
 using namespace tarv_os;
@@ -303,8 +304,8 @@ TEST(sip_transactions, a_challenged_invite_is_sent_again) {
     s.owner->then = {};
 
     const std::string again = s.wire.sent().at(2);
-    EXPECT_TRUE(str::contains(again, "SIP/2.0\r\nProxy-Authorization: Digest username=\"a\""));
-    EXPECT_TRUE(str::contains(again, "To: <sip:b@h;user=phone>\r\nCall-ID: c\r\nCSeq: 10 INVITE"));
+    EXPECT_HAS(again, "SIP/2.0\r\nProxy-Authorization: Digest username=\"a\"");
+    EXPECT_HAS(again, "To: <sip:b@h;user=phone>\r\nCall-ID: c\r\nCSeq: 10 INVITE");
     EXPECT_EQ(invite.restart_count(), 1u);
 
     s.answer(407, "7 INVITE"); // no open transaction has this CSeq

@@ -2,6 +2,7 @@
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transport/tsip_connections.h"
+#include "test/unit/expect_has.h"
 #include "test/unit/protocol/sip/transport/sip_wire.h"
 
 using namespace tarv_os;
@@ -154,7 +155,7 @@ TEST(sip_connection, keeps_messages_in_order_until_connected_and_is_reused) {
     const auto sent = wire.sent();
     ASSERT_EQ(sent.size(), 3u);
     for (size_t i = 0; i < sent.size(); ++i)
-        EXPECT_TRUE(str::contains(sent[i], lib_string("CSeq: %u ", i + 1)));
+        EXPECT_HAS(sent[i], lib_string("CSeq: %u ", i + 1));
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 1));
 }
 
