@@ -214,6 +214,9 @@ struct channel_event_media_config {
 struct channel_event_media_config_failed {
     static constexpr event_type type{0x81c, "CHANNEL_MEDIA_CONFIG_FAILED"};
     uint8_t reason = 0;
+    // True if the peer answers no connectivity checks, or no DTLS handshake. While a call rings
+    // here, wait for the answer and begin again: many callers don't get our media before.
+    bool is_peer_silent() const { return reason == 2 || reason == 4; }
     void trace(trace_text& out) const;
 };
 

@@ -96,6 +96,16 @@ public:
         return made;
     }
 
+    // Names its media while it rings, as a DECT handset does, and is answered after 30 s.
+    conversation& answer_late() {
+        await("a call", [this] { return offers(); });
+        conversation& made = ring();
+        name_media(made);
+        run_for(30 * ticks_per_second);
+        pick_up(made);
+        return made;
+    }
+
     // ---- The same in steps
 
     size_t offers() const { return offers_.size(); } // number of offered calls that don't ring yet
@@ -109,6 +119,10 @@ public:
         made.rings = true;
         serial_queue_run();
         return made;
+    }
+    void name_media(conversation& ringing) {
+        ringing.handle.send(sig_event_channels{own_media(channels_command::select)});
+        serial_queue_run();
     }
     void refuse() {
         offers_.pop_front();

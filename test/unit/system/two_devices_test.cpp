@@ -30,7 +30,7 @@ static void tell_story(two_devices& rig, int choice, uint32_t pause) {
     EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
 
     anna.hold(to_bob);
-    desk_phone::conversation &to_carl = anna.dial("30"), &with_carl = carl.answer();
+    desk_phone::conversation &to_carl = anna.dial("30"), &with_carl = carl.answer_late();
     wait();
     EXPECT_TRUE(desk_phone::talk(to_carl, with_carl));
     EXPECT_TRUE(desk_phone::is_silent(to_bob, with_bob));

@@ -213,8 +213,11 @@ bool h323_channel::media_event(event& e) {
         send_bound(ph_event_dtmf_start{.digit = begun->digit});
     } else if (const auto* heard = e.as<ph_event_dtmf_near>()) {
         send_bound(ph_event_dtmf{.digit = dtmf_digit(heard->digit)});
-    } else if (e.is<channel_event_media_config_failed>()) {
-        if (!running_.peer_may_have_closed())
+    } else if (const auto* failed = e.as<channel_event_media_config_failed>()) {
+        const h323_peer_media* peer = call_.peer_media();
+        if (failed->is_peer_silent() && peer && peer->rings)
+            running_.wait_for_answer();
+        else if (!running_.peer_may_have_closed())
             call_.media_config_failed();
     } else if (const auto* report = e.as<channel_event_media_statistics>()) {
         running_.add_statistics(*report);

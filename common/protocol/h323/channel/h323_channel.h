@@ -58,6 +58,8 @@ public:
     // for that message. After a FACILITY it becomes a SIG_CHANNELS if it has a descriptor.
     call_media message_received(h323_media_message message);
 
+    void answered() { running_.answered(); }
+
     // Between collect_messages() and flush_messages(), H.245 messages for the other leg are held
     // back, so that they arrive after the event that the call is about to deliver.
     void collect_messages() { session_.transit.collect(); }

@@ -52,7 +52,8 @@ bool running_media::is_on_hold() const {
 void running_media::configure_media(const media_selection& selected, const channels* peer,
                                     const call_media& shown, bool answered) {
     began_during_hold_ = is_on_hold();
-    media_config config = local_.engine_config(selected, peer);
+    begins_again_ = false;
+    media_config& config = config_ = local_.engine_config(selected, peer);
     if (!selected.audio.coder) {
         engine_.bearer().media_config(config);
         return engine_.media_owner().send_bound(channel_event_init{{.setting = 0}});

@@ -40,6 +40,11 @@ public:
     call_media selected(const channels* peer = nullptr) const; // returns the same media again
     call_media refusal() const; // the same media, because the peer has refused to change them
     void add_statistics(const channel_event_media_statistics& report);
+    void wait_for_answer() { begins_again_ = true; } // after a failure
+    void answered() {
+        if (std::exchange(begins_again_, false))
+            engine_.bearer().media_config(config_);
+    }
 
     // A peer that holds the call or is on hold may have closed its media. The retrieval brings new
     // ones, but after a transfer only when the new party answers.
@@ -63,6 +68,8 @@ private:
     const bool ice_trace_;
     bool fast_start_used_ = false;
     bool began_during_hold_ = false;
+    bool begins_again_ = false;
+    media_config config_; // the last one
     media_statistics statistics_;
 };
 

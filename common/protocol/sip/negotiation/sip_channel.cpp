@@ -39,8 +39,12 @@ void sip_channel::serial_event(serial* sender, event& e) {
         note_function("serial_event", "Unhandled event 0x%X ...", e.number());
 }
 
-void sip_channel::on_config_failed(channel_event_media_config_failed&) {
-    if (!close_requested_)
+void sip_channel::on_config_failed(channel_event_media_config_failed& e) {
+    if (close_requested_)
+        return;
+    if (e.is_peer_silent() && call() && call()->state() <= sip_call_state::ringback)
+        media.wait_for_answer();
+    else
         owner.media_config_failed();
 }
 

@@ -17,6 +17,7 @@ public:
     // allocating the ports. The call receives the record again when they are open.
     bool initialize(channels& record, channels_command command, const coder_config& preferences);
     void activate(); // starts the media on which both sides have agreed
+    void wait_for_answer() { engine_.config.reset(); } // after a failure; activate() begins again
     void deactivate();
     void close();
     bool closing() const { return engine_.closing; }
