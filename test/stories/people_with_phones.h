@@ -64,7 +64,7 @@ protected:
         return std::ranges::any_of(talks_, [](const a_talk& each) { return !each.answered; });
     }
     void time_passes() {
-        const auto seconds = static_cast<uint32_t>(below(any_phone_rings() ? 15 : 120));
+        const auto seconds = static_cast<uint32_t>(below(any_phone_rings() ? 60 : 120));
         tell(lib_string("%u s", seconds));
         waits(seconds * ticks_per_second);
     }
@@ -240,7 +240,12 @@ protected:
                 wrong("isn't called", called.name);
             waits(1);
         }
-        return called.phone->ring();
+        conversation& ringing = called.phone->ring();
+        if (one_in(2)) {
+            tell(lib_string("%s's phone names its media while it rings", called.name));
+            called.phone->name_media(ringing);
+        }
+        return ringing;
     }
     void answers(a_talk& ringing) {
         phone_user& who = *ringing.called.who;
