@@ -1,4 +1,4 @@
-// Checks whether a text has a part. If the check fails, it shows the whole text.
+// Checks whether a text has a part. If the check fails, it shows both.
 #pragma once
 
 #include "common/lib/str.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 inline testing::AssertionResult has_part(str::view text, std::string_view part) {
     return (str::contains(text, part) ? testing::AssertionSuccess() : testing::AssertionFailure())
-           << std::string_view(text);
+           << '"' << part << "\" in " << std::string_view(text);
 }
 
 } // namespace tarv_os

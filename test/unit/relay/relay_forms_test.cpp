@@ -108,7 +108,7 @@ TEST(relay_forms, a_text_is_the_same_after_a_restart) {
                 const std::string expected =
                     lib_string(" %s=\"%s\"", field.substr(field.find('=') + 1),
                                str::xml_escape(str::as_utf8(text)));
-                EXPECT_HAS(shown, expected) << expected << " " << rig.lines()[0];
+                EXPECT_HAS(shown, expected) << rig.lines()[0];
             }
         }
     }
@@ -129,7 +129,7 @@ TEST(relay_forms, long_texts_of_a_route_end_after_a_whole_character) {
     EXPECT_TRUE(str::is_utf8(page)) << rig.lines()[2];
     const std::string begins = text.substr(0, 31);
     for (const char* field : {"text", "name", "uui", "counter", "out=\"2\" name"})
-        EXPECT_HAS(page, lib_string("%s=\"%s", field, begins)) << field << page;
+        EXPECT_HAS(page, lib_string("%s=\"%s", field, begins));
     EXPECT_TRUE(str::contains(page, "dial-to=\"2000\"") && str::contains(page, "count=\"5\""));
 }
 

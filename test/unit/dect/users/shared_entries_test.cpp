@@ -97,7 +97,7 @@ TEST_P(shared_entries, keep_single_settings_and_one_version_of_each_part) {
     for (const ldap_mod& mod : mods)
         all += mod.value;
     for (const char* kept : {"cfnr=\"20\"", "dnd=\"true\"", "hall", "newer"})
-        EXPECT_HAS(all, kept) << kept << " in " << all;
+        EXPECT_HAS(all, kept);
     EXPECT_LACKS(all, "older");
 }
 

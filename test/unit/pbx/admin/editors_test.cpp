@@ -427,7 +427,7 @@ TEST_F(admin_editors, filters_and_networks_posted_back_change_nothing) {
     for (const char* part :
          {"<filter name=\"a&amp;b\"><dest e164=\"9\" next=\"normal\"/></filter>",
           "addr=\"192.0.2.0\"", "bool=\"night\" bool-not=\"true\"", "addr=\"2001:db8::\""})
-        EXPECT_HAS(before, part) << part << before;
+        EXPECT_HAS(before, part);
     EXPECT_LACKS(before, "lost");
     submit(form);
     EXPECT_EQ(shown(), before);

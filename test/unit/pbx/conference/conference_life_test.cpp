@@ -230,7 +230,7 @@ TEST(pbx_conference_entry, keeps_all_options_through_rewrites) {
     EXPECT_TRUE(error.empty());
     for (const char* part : {"a=1&amp;b=2", "\"77\"", "\"1111\"", "\"2222\"", "\"70,71\"", "\"m2\"",
                              "\"0333\"", "\"4444\"", "<static-room ", "<reservation "})
-        EXPECT_HAS(element, part) << part << " in " << element;
+        EXPECT_HAS(element, part);
 
     rig.put_user("conf", "5", {element});
     pbx_admin_client admin(rig);

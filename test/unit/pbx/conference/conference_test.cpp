@@ -384,7 +384,7 @@ TEST(pbx_conference, traces_everything_except_digits) {
          {"sig setup\n\tSIG_SETUP faststart=0 channel=-1 cmd=PROPOSAL cgpn=10 cdpn=5",
           "xmit_facilities\n", "facility:\n\tFTY_NAME_IDENTIFICATION", "send:\n\tSIG_FACILITY\n",
           "recv:\n"})
-        EXPECT_HAS(rig.kernel.debug, line) << line << rig.kernel.debug;
+        EXPECT_HAS(rig.kernel.debug, line);
     EXPECT_LACKS(rig.kernel.debug, "4711");
 }
 

@@ -104,7 +104,7 @@ TEST_F(http_server, redirects_requests_without_a_page_to_the_home_page) {
         start_server(lib_string("NET - - CMD %s", c.options));
         const std::string answer = ask(request("GET /", ""));
         EXPECT_EQ(status_of(answer), c.status) << c.options;
-        EXPECT_HAS(answer, c.part) << c.options << "\n" << answer;
+        EXPECT_HAS(answer, c.part) << c.options;
     }
 }
 
@@ -308,7 +308,7 @@ TEST_F(http_server, hostile_requests_get_nothing) {
         for (const auto* list : {&commands->commands, &commands->logins, &drive->asked})
             for (const std::string& each : *list)
                 seen += each + "\n";
-        EXPECT_LACKS(seen, c.unseen) << c.request.substr(0, 200) << seen;
+        EXPECT_LACKS(seen, c.unseen) << c.request.substr(0, 200);
     }
 }
 

@@ -290,8 +290,7 @@ TEST_F(ip4_links, keep_their_texts_unchanged) {
             const std::string page = command("IP0", "ip-pppif /id PPP0");
             EXPECT_HAS(page, lib_string(" %s='%s'", name.substr(name.rfind('.') + 1),
                                         str::xml_escape(given)))
-                << written << "\n"
-                << page;
+                << written;
         }
     }
 }

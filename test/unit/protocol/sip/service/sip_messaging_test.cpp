@@ -221,7 +221,7 @@ TEST(sip_remote_control, some_soft_keys_go_to_the_call_manager) {
     EXPECT_EQ(refer.header("Require"), "norefersub");
     EXPECT_EQ(refer.header("Content-ID"), "<1234567890@10.0.0.1>");
     for (const char* part : {"<softkeyevent>Park<", "<callid>c1<", "<remotetag>p<", "<userdata>u<"})
-        EXPECT_HAS(refer.body(), part) << part;
+        EXPECT_HAS(refer.body(), part);
 }
 
 } // namespace

@@ -173,7 +173,7 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
         .call_id = {1}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
     const std::string ringing = notified();
     for (const char* part : {"version=\"1\"", ">early<", "sip:555@", "sip:200@"})
-        EXPECT_HAS(ringing, part) << part << " in " << ringing;
+        EXPECT_HAS(ringing, part);
     app.send_facility(fty_event_cp_group_indication_off{.call_id = {1}});
     EXPECT_HAS(notified(), ">terminated<");
     EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 0));
