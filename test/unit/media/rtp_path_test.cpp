@@ -354,7 +354,7 @@ TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     EXPECT_EQ(rig.wire.back().data.str()[0], handshake);
 }
 
-TEST(rtp_channel, after_a_hold_the_peers_packet_numbers_continue_or_begin_anew) {
+TEST(rtp_channel, after_a_hold_a_peer_continues_its_packet_numbers_or_begins_again) {
     two_channels rig;
     media_party &anna = *rig.anna, &bob = *rig.bob;
     media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
@@ -367,10 +367,10 @@ TEST(rtp_channel, after_a_hold_the_peers_packet_numbers_continue_or_begin_anew) 
         bob.say(".");
     anna.take_audio();
 
-    for (const bool begins_anew : {false, true}) {
+    for (const bool begins_again : {false, true}) {
         anna.bearer().media_config({});
         anna.bearer().media_config(to_bob);
-        if (begins_anew)
+        if (begins_again)
             bob.bearer().media_config(to_anna);
         bob.say("Hello Anna");
         EXPECT_EQ(anna.take_audio(), "Hello Anna");
