@@ -1,7 +1,8 @@
 // People call outside: from a SIP phone and an H.323 phone at a PBX, and from an analogue phone at
 // the relay behind it. The line is an ISDN line or a SIP provider. It rings, sends its own tones
 // and announcements, forwards, refuses and answers in any order. Until somebody answers, each
-// caller must hear the line if it sends any sound, and otherwise the ringing tone.
+// caller must hear the line if it sends any sound, and otherwise the ringing tone. If the line
+// leads to a colleague's mobile, and the desk phone rings, too, only the ringing tone is right.
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/sip_phone.h"
 #include "test/unit/relay/services_rig.h"
@@ -124,12 +125,14 @@ public:
         }
         analogue_->is_analogue = true;
         box_.pbx().interfaces().add(provider_in(*pbx_sip_));
+        box_.pbx().interfaces().add(box_.stack());
         pbx_admin_client admin(box_);
         admin.command("<add><admin pwd='master'/></add>");
         admin.command(
             "<add><user cn='Line' h323='line' e164='0'><pseudo type='trunk'/></user></add>");
         box_.put_user("anna", "10");
         box_.put_user("bert", "20");
+        desk_phone_ = box_.add_phone("carl", "30", {"<fork e164='0123'/>"});
         const bool has_isdn = one_in(2);
         const char* const trunk = pick({"SIP", "H323"});
         tell(lib_string("%s outside, %s between PBX and relay", has_isdn ? "ISDN" : "SIP", trunk));
@@ -181,16 +184,19 @@ private:
 
     void calls() {
         caller_ = pick({"anna", "bert", "tina"});
-        tell(lib_string("%s calls outside", caller_));
+        const char* const number = is("tina") || one_in(2) ? "0123" : "30";
+        tell(lib_string("%s calls %s", caller_, number));
         rings_ = sends_ = explains_ = false;
         if (is("anna"))
-            annas_ = &anna_.dial("0123");
+            annas_ = &anna_.dial(number);
         else if (is("bert"))
-            berts_ = &bert_->dial({.cdpn = party_number::from_text("0123"),
+            berts_ = &bert_->dial({.cdpn = party_number::from_text(number),
                                    .sending_complete = true,
                                    .media = app_media(channels_command::proposal)});
         else
             tinas_ = analogue_->offer(started_relay::setup_to("123"));
+        if ((at_desk_ = desk_phone_.call()))
+            at_desk_->alert();
         follow(50);
         if (!line_->is_called())
             wrong("the line isn't called", caller_);
@@ -216,9 +222,9 @@ private:
     void check() {
         if (!line_->is_called())
             return;
-        const sound heard = hears(), expected = sends_   ? sound::line
-                                                : rings_ ? sound::ringing_tone
-                                                         : sound::silence;
+        const sound heard = hears(), expected = sends_ && !at_desk_  ? sound::line
+                                                : rings_ || at_desk_ ? sound::ringing_tone
+                                                                     : sound::silence;
         // The relay's ringing tone covers the line's own.
         const bool covers = is("tina") && rings_ && !explains_ && heard == sound::ringing_tone;
         if (heard != expected && !covers)
@@ -251,7 +257,7 @@ private:
             tell("the line plays an announcement");
             line_->announces();
             sends_ = true;
-        } else if (one_in(3) && line_->explains()) {
+        } else if (one_in(3) && !at_desk_ && line_->explains()) {
             tell("the line says why nobody answers");
             sends_ = explains_ = true;
         } else {
@@ -260,6 +266,8 @@ private:
         }
     }
     void ends() {
+        if (at_desk_)
+            at_desk_->hang_up(cause_call_rejected);
         follow(50);
         if (is("bert") && str::contains(berts_->channel.received(), "PH-DEACTIVATE"))
             berts_->close_channel();
@@ -302,6 +310,8 @@ private:
     sip_phone::call* annas_ = nullptr;
     app_call* berts_ = nullptr;
     fake_call_ptr tinas_;
+    pbx_phone desk_phone_;
+    fake_call_ptr at_desk_; // rings there until the line answers or refuses
     bool rings_ = false, sends_ = false, explains_ = false; // what the line does
 };
 

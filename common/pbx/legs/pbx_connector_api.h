@@ -144,7 +144,7 @@ public:
     // Handles a digit as if the endpoint had sent it, but bypasses the intercepts.
     virtual void receive_dtmf(char digit);
     virtual const sig_event_media_info* media_info() const { return nullptr; }
-    // True if the endpoint can't change from one SIP party's early media to another's.
+    // True if the endpoint can't change from another party's early media to a SIP party's.
     virtual bool keeps_early_media() const { return false; }
 
     // ---- Requests of an application for the party at the endpoint (routing/hold.cpp)

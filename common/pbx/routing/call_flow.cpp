@@ -74,8 +74,6 @@ bool is_in_band(const event& e) {
 // as when a DECT handset rings first, and then an outside line.
 bool can_replace_ringing_tone(pbx_connector_api& leg, pbx_connector_api& caller,
                               const packet& offered) {
-    if (caller.media().partner() == &leg.media().end())
-        return true;
     const auto rings_too = [&](const pbx_connector_api* other) {
         return other != &leg && !other->released() && other->state().is_ringing();
     };
@@ -119,7 +117,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     if (keeps_ringing_tone || (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>())) {
         if (media.channels)
             leg.setup().early_media = std::move(media);
-        return pass_early_media_events(leg);
+        return;
     }
     if (has_tone)
         complete_media(leg, media);

@@ -551,16 +551,22 @@ TEST(pbx_fork, a_silent_phone_does_not_end_the_ringing_tone) {
 // When the mobile declines, or the call goes on to a colleague, most phones wouldn't return to
 // their own ringing tone.
 TEST(pbx_fork, a_mobiles_network_does_not_replace_the_ringing_tone) {
-    office rig;
-    const pbx_phone line = rig.add_gateway();
-    rig.put_user("bob", "20", {"<fork e164='0171'/>"});
-    const fake_call_ptr out = rig.anna.dial("20"), mobile = line.call();
-    rig.bob.call()->alert();
-    mobile->send(sig_event_progress{.media = app_media(channels_command::select, 7000),
-                                    .in_band_info = true});
-    EXPECT_EQ(out->received(), "SIG_ALERT");
-    mobile->send(sig_event_conn{});
-    EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 7000);
+    for (const bool names_media_first : {false, true}) { // as an H.323 gateway does
+        SCOPED_TRACE(names_media_first);
+        office rig;
+        const pbx_phone line = rig.add_gateway();
+        rig.put_user("bob", "20", {"<fork e164='0171'/>"});
+        const fake_call_ptr out = rig.anna.dial("20"), mobile = line.call();
+        if (names_media_first)
+            mobile->send(sig_event_call_proc{.media = app_media(channels_command::select, 7000)});
+        rig.bob.call()->alert();
+        std::ignore = out->received();
+        mobile->send(sig_event_progress{.media = app_media(channels_command::select, 7000),
+                                        .in_band_info = true});
+        EXPECT_EQ(out->received(), "");
+        mobile->send(sig_event_conn{});
+        EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 7000);
+    }
 }
 
 TEST(pbx_fork, voicemail_answers_if_all_lines_to_the_only_phone_are_busy) {
