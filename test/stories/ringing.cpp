@@ -42,9 +42,9 @@ public:
              {std::pair("RINGING_PBX", pbx_addr), {"RINGING_PHONES", ip_addr::v4(192, 0, 2, 30)}}) {
             net_.add_host(host, addr);
             for (const char* kind : {"sip", "h323"})
-                stacks_.push_back(start_module<module_entity>(kind,
-                                                              lib_string("RINGING%u", stacks_.size()),
-                                                              lib_string("0 %s - - - - -", host)));
+                stacks_.push_back(
+                    start_module<module_entity>(kind, lib_string("RINGING%u", stacks_.size()),
+                                                lib_string("0 %s - - - - -", host)));
         }
         for (size_t kind = 0; kind < 2; ++kind)
             rig_.pbx().interfaces().add(provider_in(*stacks_[kind]));
@@ -275,8 +275,9 @@ private:
         if (!caller_)
             return;
         size_t heard = 0;
-        for (size_t before = changes_ + 1; before != changes_ && !out_->over;) {
-            before = changes_; // listens again if another phone has begun to ring meanwhile
+        const auto changes = [this] { return changes_ + out_->connected; };
+        for (size_t before = changes() + 1; before != changes() && !out_->over;) {
+            before = changes(); // listens again if a phone has rung or something answered meanwhile
             heard = count_heard();
         }
         if (out_->over)
