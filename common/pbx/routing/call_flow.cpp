@@ -68,20 +68,26 @@ bool is_in_band(const event& e) {
     return alert ? alert->in_band_info : progress && progress->in_band_info;
 }
 
-// True if a caller who hears the ringing tone should hear the tone of this leg instead. While
-// another phone rings, the ringing tone stays: most phones don't return to it when the leg
-// declines. An H.323 phone can't change from the media of an H.323 party to those of a SIP party,
-// as when a DECT handset rings first, and then an outside line.
-bool can_replace_ringing_tone(pbx_connector_api& leg, pbx_connector_api& caller,
-                              const packet& offered) {
-    const auto rings_too = [&](const pbx_connector_api* other) {
-        return other != &leg && !other->released() && other->state().is_ringing();
+// True if the caller should hear the tone of this leg. Otherwise the caller's phone plays the
+// ringing tone itself. It must while others are called, too: most phones don't return to their own
+// ringing tone when the leg declines. An H.323 phone can't change from the media of an H.323 party
+// to those of a SIP party, as when a DECT handset rings first, and then an outside line.
+bool caller_hears_tone(pbx_connector_api& leg, pbx_connector_api& caller, const packet& offered) {
+    const auto is_called_too = [&](const pbx_connector_api* other) {
+        return other != &leg && !other->released();
     };
     const channels_type type = channels_packet_peek(offered).type;
     const bool is_h323 = type == channels_type::h323 || type == channels_type::h323efc;
-    return std::ranges::none_of(caller.links().called_legs(), rings_too) &&
+    return std::ranges::none_of(caller.links().called_legs(), is_called_too) &&
            (!offered || is_h323 || !caller.media().needs_new_media() ||
             !caller.keeps_early_media());
+}
+
+// Lets the caller's phone play the ringing tone. The leg's media are kept for the answer.
+void replace_tone(pbx_connector_api& leg, event& e) {
+    if (call_media& media = *sig_media_of(e); media.channels)
+        leg.setup().early_media = std::move(media);
+    e = sig_event_alert{.facilities = std::move(*sig_facilities_of(e))};
 }
 
 bool names_party(event& e) {
@@ -104,22 +110,21 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     if (caller.state().was_connected())
         return;
 
+    if (is_in_band(e) && !caller_hears_tone(leg, caller, sig_media_of(e)->channels))
+        replace_tone(leg, e);
     call_media& media = *sig_media_of(e);
-    const bool has_tone = is_in_band(e);
     // With the media of a further phone that rings, but sends no tone, the caller's phone would
     // play silence instead of the ringing tone.
-    const bool keeps_ringing_tone =
-        caller.state().code() == call_state::alerting &&
-        (has_tone ? !can_replace_ringing_tone(leg, caller, media.channels)
-                  : !e.is<sig_event_progress>());
+    const bool rings_already = caller.state().code() == call_state::alerting && !is_in_band(e) &&
+                               !e.is<sig_event_progress>();
     // Every phone sends these two messages, so they are no progress for the caller. Keep only their
     // media, for the answer.
-    if (keeps_ringing_tone || (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>())) {
+    if (rings_already || (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>())) {
         if (media.channels)
             leg.setup().early_media = std::move(media);
         return;
     }
-    if (has_tone)
+    if (is_in_band(e))
         complete_media(leg, media);
     admit_early_media(leg, caller, media);
     const std::optional<call_message> message = message_from_endpoint(e);

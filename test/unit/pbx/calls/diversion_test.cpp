@@ -569,6 +569,23 @@ TEST(pbx_fork, a_mobiles_network_does_not_replace_the_ringing_tone) {
     }
 }
 
+// The calls to a firm ring at two mobiles. When one of them declines, the caller still needs a
+// tone.
+TEST(pbx_fork, the_caller_hears_the_ringing_tone_while_two_mobiles_ring) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    rig.stack().unregister(rig.bob.reference);
+    rig.put_user("bob", "20", {"<fork e164='0171'/>", "<fork e164='0172'/>"});
+    const fake_call_ptr out = rig.anna.dial("20"), first = line.call(), second = line.call();
+    for (const fake_call_ptr& mobile : {first, second})
+        mobile->send(sig_event_progress{.media = app_media(channels_command::select, 7000),
+                                        .in_band_info = true});
+    first->hang_up(cause_call_rejected);
+    EXPECT_EQ(out->received(), "SIG_ALERT");
+    second->send(sig_event_conn{});
+    EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 7000);
+}
+
 TEST(pbx_fork, voicemail_answers_if_all_lines_to_the_only_phone_are_busy) {
     office rig;
     const pbx_phone line = rig.add_gateway();
