@@ -59,7 +59,7 @@ public:
         else if (one_in(14))
             picks_up(who, one_of(people_));
         else if (one_in(14))
-            time_passes(pick({1, 3, 16}));
+            time_passes(pick({1, 3, 16, 70}));
         else
             acts_in(*open[below(open.size())]);
         rig_.play_tones();

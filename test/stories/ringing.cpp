@@ -109,7 +109,8 @@ private:
                     elements.push_back(lib_string("<cd type='%s'><ep e164='%s'/></cd>", kind, to));
                 }
         elements.insert(elements.end(), in_team.begin(), in_team.end());
-        const pbx_phone simulated = rig_.add_account(name, number, "cfnr='8'", elements);
+        const char* const no_reply = pick({"cfnr='8'", "cfnr='70'"});
+        const pbx_phone simulated = rig_.add_account(name, number, no_reply, elements);
         rig_.stack().unregister(simulated.reference);
     }
     void add_phone(const char* user, const char* name, ringing how = ringing::silent) {
@@ -209,7 +210,7 @@ private:
             dora.call("UserPickup",
                       dora.user + lib_string("<cn>%s</cn><position>-1</position>", which.at->user));
         } else {
-            const uint32_t seconds = pick({2, 5, 10});
+            const uint32_t seconds = pick({2, 5, 10, 60});
             tell(lib_string("%u s", seconds));
             waits(seconds * ticks_per_second);
         }

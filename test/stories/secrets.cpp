@@ -71,7 +71,7 @@ public:
         else if (one_in(20))
             forwards(who, other);
         else if (one_in(12))
-            time_passes(pick({1, 3, 16}));
+            time_passes(pick({1, 3, 16, 70}));
         else if (one_in(8))
             uses_app(who, other);
         else
