@@ -401,6 +401,11 @@ void sip_local_media::activate() {
     update_media_info();
 }
 
+void sip_local_media::answered() {
+    if (engine_.own.rtp_port && audio_.coder && !engine_.config)
+        activate();
+}
+
 void sip_local_media::deactivate() {
     if (!audio_.coder)
         return;

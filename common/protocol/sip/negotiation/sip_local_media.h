@@ -17,7 +17,9 @@ public:
     // allocating the ports. The call receives the record again when they are open.
     bool initialize(channels& record, channels_command command, const coder_config& preferences);
     void activate(); // starts the media on which both sides have agreed
-    void wait_for_answer() { engine_.config.reset(); } // after a failure; activate() begins again
+    // Media that fail while the call rings begin again with the answer.
+    void wait_for_answer() { engine_.config.reset(); }
+    void answered();
     void deactivate();
     void close();
     bool closing() const { return engine_.closing; }

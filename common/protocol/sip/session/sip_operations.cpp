@@ -90,6 +90,8 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     if (offer_follows || call.exchange.is(sip_exchange::app_must_answer))
         return call.answer_deadline.await(sip_answer_deadline::due::final);
     call.exchange.description_sent();
+    if (sip_channel* channel = call.channel())
+        channel->media.answered();
     if (call.parties.take_diversion())
         call.invites.send_provisional(181);
     if (!call.invites.opening())

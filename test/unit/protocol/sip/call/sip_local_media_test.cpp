@@ -97,6 +97,31 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_codec_and_a_key) {
     EXPECT_NE(renewed, key);
 }
 
+// Callers that don't know our media yet answer no connectivity checks.
+TEST_F(sip_local_media, media_that_fail_while_a_call_rings_begin_again_with_the_answer) {
+    for (const bool sends_tone : {false, true}) {
+        SCOPED_TRACE(sends_tone);
+        rig.peer = {.call_id = sends_tone ? "tone" : "no tone"};
+        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
+        app_call& app = rig.accept();
+        app.channel.send(channel_event_init{{.coder = coder::g711a}});
+        app.send(sig_event_progress{.in_band_info = sends_tone});
+        app.send(sig_event_channels{media_of("G711A", select, local, 0)});
+        ports_come(app);
+        EXPECT_HAS(engine(), "media_config 16 10.0.0.9:6000;");
+        std::ignore = rig.sent();
+        app.channel.send(channel_event_media_config_failed{.reason = 2});
+        EXPECT_EQ(engine() + rig.sent(), "");
+        app.send(sig_event_conn{});
+        EXPECT_HAS(engine(), "media_config 16 10.0.0.9:6000;");
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        std::ignore = rig.sent();
+        app.channel.send(channel_event_media_config_failed{.reason = 2});
+        EXPECT_EQ(rig.sent(), "BYE");
+    }
+}
+
 TEST_F(sip_local_media, an_encrypted_call_gets_its_key_back_after_an_unencrypted_hold) {
     const std::string offer = "m=audio 6000 RTP/SAVP 8;" + crypto_line;
     answer(offer, {.coder = coder::g711a, .srtp = srtp_suite::aes128_32});
