@@ -99,8 +99,7 @@ public:
     // Names its media while it rings, as a DECT handset does, and is answered after 30 s.
     conversation& answer_late() {
         await("a call", [this] { return offers(); });
-        conversation& made = ring();
-        name_media(made);
+        conversation& made = ring(sig_event_alert{.media = own_media(channels_command::select)});
         run_for(30 * ticks_per_second);
         pick_up(made);
         return made;
