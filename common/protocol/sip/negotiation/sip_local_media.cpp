@@ -401,8 +401,13 @@ void sip_local_media::activate() {
     update_media_info();
 }
 
+void sip_local_media::wait_for_answer() {
+    engine_.config.reset();
+    engine_.waits_for_answer = true;
+}
+
 void sip_local_media::answered() {
-    if (engine_.own.rtp_port && audio_.coder && !engine_.config)
+    if (std::exchange(engine_.waits_for_answer, false) && !engine_.config)
         activate();
 }
 
