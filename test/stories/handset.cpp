@@ -29,7 +29,7 @@ public:
         else if (!active_)
             begins();
         else if (waiting_)
-            one_in(3) ? rejects() : changes_calls();
+            one_in(5) ? lets_wait() : one_in(3) ? rejects() : changes_calls();
         else
             acts();
         check();
@@ -149,8 +149,22 @@ private:
         anna_ = radio_->dial(ipei, other.number);
         if (!anna_)
             wrong("the handset can't call");
-        other.call = &rig_.answer(*other.phone);
         active_ = &other;
+        is_answered_by(other);
+    }
+    void rings_for_a_while() {
+        const uint32_t seconds = pick({1, 1, 5, 40, 80});
+        tell(lib_string("  it rings for %u s", seconds));
+        rig_.wait(seconds * ticks_per_second);
+    }
+    void is_answered_by(desk& other) {
+        other.call = &rig_.rings(*other.phone);
+        rings_for_a_while();
+        if (one_in(4)) {
+            walks();
+            rings_for_a_while();
+        }
+        rig_.pick_up(*other.call);
         rig_.wait(100);
     }
     void is_called_by(desk& other) {
@@ -173,7 +187,17 @@ private:
         if (!anna_)
             wrong("the handset doesn't ring", caller.name);
         anna_->alert();
-        rig_.wait(50);
+        rings_for_a_while();
+        if (one_in(4)) {
+            tell("  anna walks to the other radio, where it rings again");
+            arrives_at(radio_ == &kitchen_ ? lobby_ : kitchen_);
+            rig_.wait(50);
+            anna_ = radio_->ringing(ipei);
+            if (!anna_)
+                wrong("the handset doesn't ring after a move", caller.name);
+            anna_->alert();
+            rings_for_a_while();
+        }
         anna_->answer();
         active_ = &caller;
         rig_.wait(200);
@@ -191,6 +215,11 @@ private:
         press("R0");
         is_released(std::exchange(waiting_, nullptr));
     }
+    void lets_wait() {
+        tell("anna lets the caller wait for half a minute");
+        rig_.wait(31 * ticks_per_second);
+        is_released(std::exchange(waiting_, nullptr));
+    }
     void changes_calls() { // switches to the waiting call, or else to the held one
         const bool keeps = one_in(2) && !(held_ && waiting_);
         desk* const next = waiting_ ? waiting_ : held_;
@@ -201,9 +230,22 @@ private:
         desk* const former = std::exchange(active_, next);
         keeps ? void(held_ = former) : is_released(former);
     }
+    void leaves_while_it_rings(desk& party, desk& other) {
+        other.call = &rig_.rings(*other.phone);
+        rings_for_a_while();
+        tell("anna hangs up");
+        anna_->send(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        rig_.wait(has_sip_ ? 40 * ticks_per_second : pick({1, 40, 80}) * ticks_per_second);
+        rig_.pick_up(*other.call);
+        rig_.wait(100);
+        are_joined(party, other);
+    }
     void joins() {
         press("R4");
         desk &one = *std::exchange(active_, nullptr), &other = *std::exchange(held_, nullptr);
+        are_joined(one, other);
+    }
+    void are_joined(desk& one, desk& other) {
         if (!anna_->is_over())
             wrong("the handset isn't released after a transfer");
         if (!dect_office::talk(*one.call, *other.call))
@@ -252,9 +294,10 @@ private:
             if (held_)
                 return changes_calls();
             press(lib_string("R%s", other->number));
-            other->call = &rig_.answer(*other->phone);
+            if (one_in(4))
+                return leaves_while_it_rings(*std::exchange(active_, nullptr), *other);
             held_ = std::exchange(active_, other);
-            return rig_.wait(100);
+            return is_answered_by(*other);
         case 4:
             if (other)
                 is_sent_to(*other);
@@ -287,7 +330,9 @@ private:
             *sender.phone,
             fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)})});
         rig_.wait(100);
-        other.call = &rig_.answer(*other.phone);
+        other.call = &rig_.rings(*other.phone);
+        rings_for_a_while();
+        rig_.pick_up(*other.call);
         other.secret = std::exchange(sender.secret, {});
         rig_.wait(200);
         agreeing_party& left = *std::exchange(sender.call, nullptr);

@@ -44,11 +44,15 @@ struct dect_office : dect_system {
 
     agreeing_party& answer(app_line& phone) {
         agreeing_party& made = rings(phone);
-        made.call.send(sig_event_conn{.media = app_media(made.sends_to ? channels_command::select
-                                                                       : channels_command::proposal,
-                                                         made.port)});
-        wait(50);
+        pick_up(made);
         return made;
+    }
+    void pick_up(agreeing_party& ringing) {
+        ringing.call.send(sig_event_conn{
+            .media =
+                app_media(ringing.sends_to ? channels_command::select : channels_command::proposal,
+                          ringing.port)});
+        wait(50);
     }
     agreeing_party& rings(app_line& phone) {
         agreeing_party& made = talk(phone.accept());

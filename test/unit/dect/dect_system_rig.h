@@ -53,7 +53,7 @@ public:
           search_(search), commands_(command_service::start((name_ + "_CMD").c_str())),
           box_(net, name_, ip_addr::v4(192, 0, 2, 20 + number)),
           air_(start_module<played_air>("test_dect_air", name_ + "_AIR")) {
-        air_->coders = {coder::g711a};
+        air_->coders = {coder::g711a, coder::g729a};
         start(options);
     }
     ~dect_device() { stop(); }
