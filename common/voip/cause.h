@@ -51,6 +51,7 @@ constexpr uint8_t cause_facility_not_implemented = 69;
 constexpr uint8_t cause_service_not_implemented = 79;
 constexpr uint8_t cause_incompatible_destination = 88;
 constexpr uint8_t cause_timer_expiry = 102;
+constexpr uint8_t cause_handset_lost = 112; // not in Q.850: a DECT radio has lost the handset
 constexpr uint8_t cause_interworking = 127;
 
 enum class failure_causes : uint8_t { all, not_the_number };

@@ -377,7 +377,7 @@ bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause) {
     // The last causes are those of a phone that was lost a moment ago and is still registered, and
     // of a busy line to a phone outside.
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
-                            cause.is(cause_subscriber_absent) ||
+                            cause.is(cause_subscriber_absent) || cause.is(cause_handset_lost) ||
                             cause_in_failure_set(cause, failure_causes::not_the_number);
     if (!busy && !unanswered)
         return false;

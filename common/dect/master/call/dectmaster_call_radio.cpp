@@ -6,8 +6,6 @@
 
 namespace tarv_os {
 
-constexpr uint8_t cause_handset_lost = 112; // cause that radios send for a lost handset
-
 // Replaces causes that the PBX doesn't understand on a trunk.
 static cause_ie cause_for_pbx(const master_context& master, const cause_ie& cause) {
     if (!master.trunk_mode())

@@ -14,7 +14,17 @@ std::string rule(const char* type, const char* number, const char* more = "",
     return lib_string("<cd type='%s' %s><ep e164='%s'/>%s</cd>", type, more, number, inner);
 }
 
-enum class bob_is { ringing, silent, refusing, declining, dnd, lost, talking, unregistered };
+enum class bob_is {
+    ringing,
+    silent,
+    refusing,
+    declining,
+    out_of_reach, // a DECT handset, while it rings
+    dnd,
+    lost,
+    talking,
+    unregistered
+};
 
 // Returns the outcome of Anna's call to Bob: "carol 2" if Carol's phone rings because of diversion
 // type 2, "bob" if Bob's phone rings, or else the cause of the release.
@@ -39,6 +49,8 @@ std::string outcome_of_call(const std::vector<std::string>& bobs_values, bob_is 
         at_bob->hang_up(cause_call_rejected);
     if (at_bob && behaviour == bob_is::lost)
         at_bob->hang_up(cause_channel_unavailable); // as the stack does for a phone without power
+    if (at_bob && behaviour == bob_is::out_of_reach)
+        at_bob->hang_up(cause_handset_lost);
     rig.wait(behaviour == bob_is::silent ? 15 : 14);
 
     if (const fake_call_ptr at_carol = rig.carol.call()) {
@@ -77,6 +89,7 @@ TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
         {{cfnr}, refusing, "17"},
         {{cfnr}, unregistered, "carol 3"},
         {{cfnr}, lost, "carol 3"},
+        {{cfnr}, out_of_reach, "carol 3"},
         {{cfb}, unregistered, "20"},
         // Diversions to unreachable targets
         {{rule("cfu", "99")}, ringing, "1"},
