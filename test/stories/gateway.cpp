@@ -35,7 +35,7 @@ public:
 
     void step() override {
         if (one_in(12)) {
-            const auto seconds = static_cast<uint32_t>(below(20));
+            const auto seconds = static_cast<uint32_t>(below(100));
             tell(lib_string("%u s", seconds));
             passes(seconds * ticks_per_second);
         } else if (one_in(25)) {

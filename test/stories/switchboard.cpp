@@ -69,7 +69,7 @@ public:
 
     void step() override {
         if (one_in(25))
-            time_passes(pick({1, 3, 10}));
+            time_passes(pick({1, 3, 10, 60}));
         else if (one_in(25))
             forwards(one_of(people_), one_of(people_));
         else if (one_in(25))
