@@ -110,8 +110,11 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     if (caller.state().was_connected())
         return;
 
-    if (is_in_band(e) && !caller_hears_tone(leg, caller, sig_media_of(e)->channels))
-        replace_tone(leg, e);
+    if (is_in_band(e)) {
+        complete_media(leg, *sig_media_of(e));
+        if (!caller_hears_tone(leg, caller, sig_media_of(e)->channels))
+            replace_tone(leg, e);
+    }
     call_media& media = *sig_media_of(e);
     // With the media of a further phone that rings, but sends no tone, the caller's phone would
     // play silence instead of the ringing tone.
@@ -124,8 +127,6 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
             leg.setup().early_media = std::move(media);
         return;
     }
-    if (is_in_band(e))
-        complete_media(leg, media);
     admit_early_media(leg, caller, media);
     const std::optional<call_message> message = message_from_endpoint(e);
     if (!message || caller.state().code() < state_after(*message)) {

@@ -193,8 +193,8 @@ TEST(pbx_diversion, phones_that_deflect_all_calls_to_each_other_are_busy) {
 // Before the answer, an H.323 phone keeps the media of the first H.323 party. If the tone of a SIP
 // line were announced to it, it would fall silent.
 TEST(pbx_diversion, an_h323_caller_hears_the_ringing_tone_while_a_sip_line_rings) {
-    for (const auto& [line_type, heard] :
-         {std::pair{channels_type::remote, ""}, {channels_type::h323efc, "SIG_PROGRESS"}}) {
+    for (const auto& [line_type, heard] : {std::pair{channels_type::remote, ""},
+                                           {channels_type::h323efc, "SIG_PROGRESS SIG_PROGRESS"}}) {
         office rig;
         const pbx_phone line = rig.add_gateway();
         const fake_call_ptr out = rig.anna.dial("20"), handset = rig.bob.call();
@@ -206,6 +206,7 @@ TEST(pbx_diversion, an_h323_caller_hears_the_ringing_tone_while_a_sip_line_rings
         std::ignore = out->received();
         mobile->send(sig_event_progress{
             .media = app_media(channels_command::select, 8000, line_type), .in_band_info = true});
+        mobile->send(sig_event_progress{.in_band_info = true}); // a repeated 183
         EXPECT_EQ(out->received(), heard);
         mobile->answer();
         EXPECT_TRUE(out->reconnected_with(*mobile));
