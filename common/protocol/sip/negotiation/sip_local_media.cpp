@@ -391,7 +391,8 @@ void sip_local_media::activate() {
         return update_media_info();
     }
     const struct media_config config = engine_config(own);
-    if (!engine_.config || !same_media_config(*engine_.config, config)) {
+    if (engine_.begins_again || !engine_.config || !same_media_config(*engine_.config, config)) {
+        engine_.begins_again = false;
         bearer().media_config(config);
         engine_.config = config;
         engine_.began_during_hold = own.hold.is_held_by_peer();
@@ -399,16 +400,6 @@ void sip_local_media::activate() {
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
                         (own.media.app().record.key.suite && own.media.peer().record.key.suite);
     update_media_info();
-}
-
-void sip_local_media::wait_for_answer() {
-    engine_.config.reset();
-    engine_.waits_for_answer = true;
-}
-
-void sip_local_media::answered() {
-    if (std::exchange(engine_.waits_for_answer, false) && !engine_.config)
-        activate();
 }
 
 void sip_local_media::deactivate() {

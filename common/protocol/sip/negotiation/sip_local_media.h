@@ -18,8 +18,11 @@ public:
     bool initialize(channels& record, channels_command command, const coder_config& preferences);
     void activate(); // starts the media on which both sides have agreed
     // Media that fail while the call rings begin again with the answer.
-    void wait_for_answer();
-    void answered();
+    void wait_for_answer() { engine_.begins_again = true; }
+    void answered() {
+        if (engine_.begins_again)
+            activate();
+    }
     void deactivate();
     void close();
     bool closing() const { return engine_.closing; }
@@ -68,7 +71,7 @@ private:
         bool addr_is_due = false; // true if our address is unknown until the call has an endpoint
         bool encrypted = false;
         bool began_during_hold = false;
-        bool waits_for_answer = false;
+        bool begins_again = false;
         uint8_t error = 0;
         payload_types of_network, of_app;
         std::optional<struct media_config> config; // last configuration given to the media engine
