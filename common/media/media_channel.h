@@ -90,9 +90,6 @@ protected:
     std::optional<uint32_t> connected_since_; // a kernel time stamp
 };
 
-// The reasons of CHANNEL_MEDIA_CONFIG_FAILED.
-enum class media_failure : uint8_t { none, no_budget, no_path, no_t38, no_keys };
-
 // Parameters of a new RTP channel.
 struct rtp_channel_config {
     serial* user = nullptr; // receives failures, statistics and digits

@@ -211,12 +211,17 @@ struct channel_event_media_config {
     void trace(trace_text& out) const;
 };
 
+enum class media_failure : uint8_t { none, no_budget, no_path, no_t38, no_keys };
+
 struct channel_event_media_config_failed {
     static constexpr event_type type{0x81c, "CHANNEL_MEDIA_CONFIG_FAILED"};
-    uint8_t reason = 0;
+    uint8_t reason = 0; // a media_failure
     // True if the peer answers no connectivity checks, or no DTLS handshake. While a call rings
     // here, wait for the answer and begin again: many callers don't get our media before.
-    bool is_peer_silent() const { return reason == 2 || reason == 4; }
+    bool is_peer_silent() const {
+        return media_failure(reason) == media_failure::no_path ||
+               media_failure(reason) == media_failure::no_keys;
+    }
     void trace(trace_text& out) const;
 };
 
