@@ -374,8 +374,8 @@ bool call_attempt::call_original_user() {
 bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause) {
     // Some phones reject all calls without ringing while their user doesn't want to be disturbed.
     const bool busy = called_.refuses || cause.is(cause_user_busy) || cause.is(cause_call_rejected);
-    // The last causes are those of a phone that was lost a moment ago and is still registered, and
-    // of a busy line to a phone outside.
+    // The failure set has the causes of a phone that was lost a moment ago and is still registered,
+    // and of a busy line to a phone outside.
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent) || cause.is(cause_handset_lost) ||
                             cause_in_failure_set(cause, failure_causes::not_the_number);

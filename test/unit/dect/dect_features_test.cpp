@@ -92,9 +92,8 @@ TEST(dect_features, let_a_call_ring_at_the_radio_to_which_the_handset_moves) {
         agreeing_party& carl = rig.dial(rig.carl, "10");
         const auto [unanswered, answered] = ring_and_move(lobby, rig.kitchen);
         ASSERT_TRUE(answered);
-        constexpr uint8_t handset_lost = 112;
         if (to_pbx == voip_protocol::sip) // the old radio notices early that the handset has left
-            unanswered->hang_up(handset_lost);
+            unanswered->hang_up(cause_handset_lost);
         answered->answer();
         rig.wait(100);
         EXPECT_TRUE(unanswered->is_over());

@@ -270,9 +270,8 @@ TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_r
         rig.kitchen.send(location_cancel_confirm{.ipei = rig.ipei});
         const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
         EXPECT_EQ(static_cast<bool>(lobby), call != answered);
-        constexpr uint8_t handset_lost = 112;
         if (call == lost) // the old radio gives up before the new one rings
-            kitchen->hang_up(handset_lost);
+            kitchen->hang_up(cause_handset_lost);
         if (call == rings || call == lost) {
             lobby->answer();
             kitchen->hang_up(cause_no_user_responding);
