@@ -17,7 +17,7 @@ enum class sound : uint8_t { silence, ringing_tone, line, busy_tone };
 constexpr const char* names_of_sounds[] = {"silence", "the ringing tone", "the line",
                                            "the busy tone"};
 
-// What somebody hears whose phone gets these events.
+// Returns the sound that a phone plays after these events.
 sound heard_after(const std::vector<event>& events) {
     sound heard = sound::silence;
     for (const event& e : events) {

@@ -1,5 +1,5 @@
-// What callers hear until somebody answers. A caller's phone plays the ringing tone itself, unless
-// it is told that the called side sends a tone. Then it plays what arrives.
+// Callers must hear a tone until somebody answers. A caller's phone plays the ringing tone itself,
+// unless it is told that the called side sends a tone. Then it plays what arrives.
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/story.h"
