@@ -240,7 +240,12 @@ void pass_channels(pbx_connector_api& leg, event& e) {
     if (channels.media.channels && channels.media.command != channels_command::request)
         end_former_hold(leg);
     if (pbx_connector_api* caller = leg.links().calling_leg()) {
-        if (!caller->state().was_connected() && admit_early_media(leg, *caller, channels.media)) {
+        if (caller->state().was_connected())
+            return;
+        if (channels.media.command == channels_command::select &&
+            !caller_hears_tone(leg, *caller, channels.media.channels)) {
+            leg.setup().early_media = std::move(channels.media);
+        } else if (admit_early_media(leg, *caller, channels.media)) {
             caller->xmit(std::move(e));
             pass_early_media_events(leg);
         }

@@ -69,9 +69,8 @@ TEST(pbx_call, media_sent_before_ringing_are_used_after_the_answer) {
         const auto [out, first, other] = ring_both();
         first->send(sig_event_channels{app_media(channels_command::select, 6000)});
         first->send(sig_event_conn{});
-        EXPECT_EQ(first_port_of(out->last<sig_event_channels>().media), 6000);
-        // The media in earlier messages are outdated.
-        EXPECT_FALSE(out->last<sig_event_conn>().media.channels);
+        EXPECT_EQ(out->received(), "SIG_CONN");
+        EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 6000); // the newest
         out->hang_up();
     }
     const auto [out, first, other] = ring_both();

@@ -565,18 +565,24 @@ TEST(pbx_fork, a_silent_phone_does_not_end_the_ringing_tone) {
 // When the mobile declines, or the call goes on to a colleague, most phones wouldn't return to
 // their own ringing tone.
 TEST(pbx_fork, a_mobiles_network_does_not_replace_the_ringing_tone) {
-    for (const bool names_media_first : {false, true}) { // as an H.323 gateway does
-        SCOPED_TRACE(names_media_first);
+    enum class names_media : uint8_t { with_its_tone, before_any_phone_rings, before_its_tone };
+    for (const names_media when : {names_media::with_its_tone, names_media::before_any_phone_rings,
+                                   names_media::before_its_tone}) { // H.323 gateways do all of this
+        SCOPED_TRACE(static_cast<int>(when));
         office rig;
         const pbx_phone line = rig.add_gateway();
         rig.put_user("bob", "20", {"<fork e164='0171'/>"});
         const fake_call_ptr out = rig.anna.dial("20"), mobile = line.call();
-        if (names_media_first)
-            mobile->send(sig_event_call_proc{.media = app_media(channels_command::select, 7000)});
+        const call_media media = app_media(channels_command::select, 7000);
+        if (when == names_media::before_any_phone_rings)
+            mobile->send(sig_event_call_proc{.media = media});
         rig.bob.call()->alert();
         std::ignore = out->received();
-        mobile->send(sig_event_progress{.media = app_media(channels_command::select, 7000),
-                                        .in_band_info = true});
+        if (when == names_media::before_its_tone)
+            mobile->send(sig_event_channels{media});
+        mobile->send(
+            sig_event_progress{.media = when == names_media::before_its_tone ? call_media() : media,
+                               .in_band_info = true});
         EXPECT_EQ(out->received(), "");
         mobile->send(sig_event_conn{});
         EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 7000);
