@@ -4,6 +4,7 @@
 #include "test/stories/colleagues.h"
 #include "test/stories/story.h"
 #include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/relay_rig.h"
 #include "test/unit/system/desk_phone.h"
 
 namespace tarv_os {
@@ -38,8 +39,9 @@ class ringing_phones : public story {
 public:
     explicit ringing_phones(unsigned seed) : story(seed) {
         rig_.kernel.unique_id_step = 1; // joined H.323 channels compare these numbers
-        for (const auto& [host, addr] :
-             {std::pair("RINGING_PBX", pbx_addr), {"RINGING_PHONES", ip_addr::v4(192, 0, 2, 30)}}) {
+        for (const auto& [host, addr] : {std::pair("RINGING_PBX", pbx_addr),
+                                         {"RINGING_PHONES", phones_addr},
+                                         {"RINGING_RELAY", relay_addr}}) {
             net_.add_host(host, addr);
             for (const char* kind : {"sip", "h323"})
                 stacks_.push_back(
@@ -68,20 +70,23 @@ public:
     }
 
 private:
-    static inline const ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 1);
+    static inline const ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 1),
+                                phones_addr = ip_addr::v4(192, 0, 2, 30),
+                                relay_addr = ip_addr::v4(192, 0, 2, 5);
 
     // ---- The office
 
     void furnishes() {
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
         rig_.put_user("closed", "60", {"<pseudo type='bool'/>"}); // an announcement
-        add_user("line", "0", {"<pseudo type='trunk'/>"});
+        rig_.put_user("line", "0", {"<pseudo type='trunk'/>"});
         add_user("anna", "10");
         add_user("ben", "20", bens_forks());
         add_user("carol", "30");
         add_user("dora", "40");
         add_user("mailbox", "50");
-        add_phone("line", "the line", one_in(3) ? ringing::silent : ringing::tone);
+        const ringing how = one_in(3) ? ringing::silent : ringing::tone;
+        one_in(2) ? add_provider(how) : add_phone("line", "the line", how);
         add_phone("anna", "anna's phone");
         add_phone("ben", "ben's phone");
         if (one_in(2))
@@ -129,6 +134,28 @@ private:
                                          .key = stack.protect_password(password.c_str()),
                                          .options = voip_option::send_facilities})});
     }
+    // The line belongs to a SIP provider, and a relay connects it with the PBX.
+    void add_provider(ringing how) {
+        const char* const trunk = pick({"SIP", "H323"});
+        tell(lib_string("the line: a provider and a relay with %s%s", trunk,
+                        how == ringing::tone ? ", sends a tone" : ""));
+        relay_.emplace(
+            std::vector<std::string>{
+                "relay_voip VOIP RINGING5",
+                lib_string("gateway GW1 - /prot SIP /addr %a /proxy %a:5070", phones_addr,
+                           phones_addr),
+                lib_string("gateway GW2 - /prot %s /type gk-gw /addr %a /gk-id pbx.example "
+                           "/alias :line",
+                           trunk, pbx_addr),
+                "route RT0 /from GW1 /to GW2 ->", "route RT1 /from GW2 /to GW1 ->"},
+            started_relay::start{.voip = "RINGING4"});
+        phones_.push_back(
+            {"line", "the line", how,
+             std::make_unique<desk_phone>(
+                 provider_in(*stacks_[2]),
+                 signaling_config{
+                     .addr = relay_addr, .port = 5070, .options = voip_option::send_facilities})});
+    }
 
     // ---- Called phones
 
@@ -145,7 +172,7 @@ private:
         }
     }
     void rings(telephone& at) {
-        if (&at == caller_)
+        if (&at == caller_ && !relay_)
             return at.phone->refuse();
         tell(lib_string("  %s rings", at.name));
         event how = sig_event_alert{};
@@ -310,8 +337,9 @@ private:
 
     client_rig rig_;
     memory_network net_;
-    // SIP and H.323 of the PBX, then those of the phones, and the phones' media.
+    // SIP and H.323 of the PBX, then those of the phones and of the relay, and the phones' media.
     std::vector<std::unique_ptr<module_entity>> stacks_;
+    std::optional<started_relay> relay_;
     std::list<telephone> phones_;
     telephone* caller_ = nullptr; // only one at a time
     conversation* out_ = nullptr;
