@@ -50,6 +50,11 @@ bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_m
     return false;
 }
 
+void keep_for_answer(pbx_connector_api& leg, call_media& media) {
+    if (media.channels)
+        leg.setup().early_media = std::move(media);
+}
+
 void complete_media(pbx_connector_api& leg, call_media& media) {
     if (!media.channels && leg.setup().early_media.channels)
         media = std::move(leg.setup().early_media);
@@ -83,10 +88,9 @@ bool caller_hears_tone(pbx_connector_api& leg, pbx_connector_api& caller, const 
             !caller.keeps_early_media());
 }
 
-// Lets the caller's phone play the ringing tone. The leg's media are kept for the answer.
+// Lets the caller's phone play the ringing tone.
 void replace_tone(pbx_connector_api& leg, event& e) {
-    if (call_media& media = *sig_media_of(e); media.channels)
-        leg.setup().early_media = std::move(media);
+    keep_for_answer(leg, *sig_media_of(e));
     e = sig_event_alert{.facilities = std::move(*sig_facilities_of(e))};
 }
 
@@ -122,11 +126,8 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
                                !e.is<sig_event_progress>();
     // Every phone sends these two messages, so they are no progress for the caller. Keep only their
     // media, for the answer.
-    if (rings_already || (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>())) {
-        if (media.channels)
-            leg.setup().early_media = std::move(media);
-        return;
-    }
+    if (rings_already || (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()))
+        return keep_for_answer(leg, media);
     admit_early_media(leg, caller, media);
     const std::optional<call_message> message = message_from_endpoint(e);
     if (!message || caller.state().code() < state_after(*message)) {
@@ -242,9 +243,10 @@ void pass_channels(pbx_connector_api& leg, event& e) {
     if (pbx_connector_api* caller = leg.links().calling_leg()) {
         if (caller->state().was_connected())
             return;
+        // An H.323 gateway names its media just before the tone.
         if (channels.media.command == channels_command::select &&
             !caller_hears_tone(leg, *caller, channels.media.channels)) {
-            leg.setup().early_media = std::move(channels.media);
+            keep_for_answer(leg, channels.media);
         } else if (admit_early_media(leg, *caller, channels.media)) {
             caller->xmit(std::move(e));
             pass_early_media_events(leg);
