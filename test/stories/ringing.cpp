@@ -255,7 +255,7 @@ private:
         called_.clear();
     }
 
-    // ---- What the caller hears
+    // ---- Sounds at the caller's phone
 
     // A handset plays the ringing tone with each alert. Other phones don't return to it after they
     // have been told of another tone.
