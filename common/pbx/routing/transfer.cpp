@@ -70,6 +70,12 @@ void follow_call(pbx_connector_api& transferring) {
 
 void leave_call(pbx_connector_api& transferring) {
     end_hold(transferring);
+    // Otherwise the party's next offer would go to this leg, which no longer answers. But an
+    // announcement must end with this leg, because it never gives up calling.
+    if (pbx_connector_api* party = transferring.links().peer();
+        party && !party->marks().plays_tone &&
+        party->media().partner() == &transferring.media().end())
+        transferring.media().unjoin();
     transferring.links().set_peer(nullptr);
     transferring.xmit(sig_event_rel{.transfer = true});
 }

@@ -214,23 +214,34 @@ TEST(pbx_transfer, a_phone_that_is_exempt_from_the_filter_also_transfers_without
     }
 }
 
-// The transferring phone has hung up, and the target still rings.
+// The target still rings. The transferring phone has hung up, or hasn't confirmed its release yet.
 TEST(pbx_transfer, a_party_without_a_peer_gets_no_media_for_its_offer) {
-    office rig;
-    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    bob->transfer_to("30");
-    const fake_call_ptr carol = rig.carol.call();
-    bob->hang_up();
-    anna->received();
-    for (const auto asked : {channels_command::proposal, channels_command::request}) {
-        anna->send(sig_event_channels{app_media(asked)});
-        EXPECT_EQ(anna->last<sig_event_channels>().media.command, channels_command::close);
-        EXPECT_EQ(anna->received(), "SIG_CHANNELS");
+    for (const bool consults : {false, true}) {
+        office rig;
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        fake_call_ptr carol;
+        if (consults) {
+            const conversation consultation = rig.ring(rig.bob, "30", rig.carol);
+            carol = consultation.called;
+            bob->slow = true;
+            bob->transfer_to(*consultation.caller, "30");
+        } else {
+            bob->transfer_to("30");
+            carol = rig.carol.call();
+            bob->hang_up();
+        }
+        anna->received();
+        for (const auto asked : {channels_command::proposal, channels_command::request}) {
+            anna->send(sig_event_channels{app_media(asked)});
+            EXPECT_EQ(anna->received(), "SIG_CHANNELS");
+            EXPECT_EQ(anna->last<sig_event_channels>().media.command, channels_command::close);
+        }
+        anna->send(sig_event_channels{app_media(channels_command::select)});
+        EXPECT_EQ(anna->received(), "");
+        bob->finish_release();
+        carol->answer();
+        EXPECT_TRUE(anna->reconnected_with(*carol));
     }
-    anna->send(sig_event_channels{app_media(channels_command::select)});
-    EXPECT_EQ(anna->received(), "");
-    carol->answer();
-    EXPECT_TRUE(anna->reconnected_with(*carol));
 }
 
 TEST(pbx_transfer, a_failed_blind_transfer_leaves_the_old_call) {

@@ -233,6 +233,16 @@ TEST_F(pbx_bool_object, its_announcement_cannot_be_parked_and_gets_no_music) {
     EXPECT_EQ(tones().open_calls().size(), 1u);
 }
 
+// An announcement never gives up calling, so the phone would ring although nobody is there.
+TEST_F(pbx_bool_object, its_announcement_ends_if_transferred_to_a_ringing_phone) {
+    put_night("");
+    const fake_call_ptr caller = anna.dial("7");
+    tones().take_call()->answer();
+    const conversation consultation = ring(anna, "30", carol);
+    caller->transfer_to(*consultation.caller, "30");
+    EXPECT_TRUE(consultation.called->closed());
+}
+
 TEST_F(pbx_bool_object, keeps_a_transferred_caller_until_its_announcement_ends) {
     put_night("");
     for (const bool by_phone : {true, false}) {
