@@ -64,9 +64,7 @@ void sip_call_user::coder_selection_failed() {
 
 void sip_call_user::media_config_failed() {
     report_error(error_media_config, "Media config failed");
-    // A peer that holds the call may have closed its media. Its retrieval brings new ones, but
-    // after a transfer only when the new party answers.
-    if (call_ && !call_->hold.is_held_by_peer() && !channel_->media.began_during_hold())
+    if (call_ && !channel_->media.peer_may_have_closed())
         call_->process_app_event(sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
 }
 

@@ -134,6 +134,8 @@ void sip_call_hold::peer_does(peer what) {
 }
 
 void sip_call_hold::peer_holds(peer how) {
+    if (sip_channel* channel = call_.channel())
+        channel->media.peer_holds();
     const bool by_notice = how == peer::holds_by_notice;
     if (by_notice)
         report_retrieval();

@@ -395,7 +395,7 @@ void sip_local_media::activate() {
         engine_.begins_again = false;
         bearer().media_config(config);
         engine_.config = config;
-        engine_.began_during_hold = own.hold.is_held_by_peer();
+        engine_.peer_has_held = own.hold.is_held_by_peer();
     }
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
                         (own.media.app().record.key.suite && own.media.peer().record.key.suite);

@@ -29,8 +29,10 @@ public:
 
     bool failed() const { return engine_.error != 0; }
     bool encrypted() const { return engine_.encrypted; }
-    // True if the peer already held the call when it described the media that now run.
-    bool began_during_hold() const { return engine_.began_during_hold; }
+    // A peer that holds the call may have closed its media. The retrieval brings new ones, but
+    // after a transfer only when the new party answers.
+    void peer_holds() { engine_.peer_has_held = true; }
+    bool peer_may_have_closed() const { return engine_.peer_has_held; }
     // Has port 0 if no port is open.
     const media_transport& transport() const { return engine_.own; }
     channels_type type() const { return offered_.type; }
@@ -70,7 +72,7 @@ private:
         bool mapped = false;      // true if the peer gets the ports outside of the NAT
         bool addr_is_due = false; // true if our address is unknown until the call has an endpoint
         bool encrypted = false;
-        bool began_during_hold = false;
+        bool peer_has_held = false; // since the present media began
         bool begins_again = false;
         uint8_t error = 0;
         payload_types of_network, of_app;

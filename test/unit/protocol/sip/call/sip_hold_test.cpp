@@ -266,17 +266,20 @@ TEST(sip_hold, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     EXPECT_LACKS(rig.sent(), "BYE INVITE");
 }
 
+// The peer's user may transfer the held party to a phone that still rings. This ends the hold, but
+// new media come only with the answer.
 TEST(sip_hold, a_held_call_does_not_end_without_media) {
-    for (const char* hold : {"", "sendonly", "inactive"}) {
-        SCOPED_TRACE(hold);
+    const std::vector<std::string> cases[] = {
+        {}, {"sendonly"}, {"inactive"}, {"sendonly", "sendrecv"}, {"inactive", "sendrecv"}};
+    for (const std::vector<std::string>& offers : cases) {
         talking_rig rig;
-        if (*hold) {
-            rig.peer_offers(hold);
+        for (const std::string& direction : offers) {
+            rig.peer_offers(direction);
             rig.request("ACK");
         }
         std::ignore = rig.sent();
         rig.app.channel.send(channel_event_media_config_failed{});
-        EXPECT_EQ(rig.sent(), *hold ? "" : "BYE");
+        EXPECT_EQ(rig.sent(), offers.empty() ? "BYE" : "");
     }
 }
 
