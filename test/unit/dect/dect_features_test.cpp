@@ -222,6 +222,22 @@ TEST(dect_features, enable_call_waiting) {
     }
 }
 
+TEST(dect_features, ring_for_a_waiting_caller_when_the_first_one_hangs_up) {
+    feature_office rig(voip_protocol::h323);
+    EXPECT_EQ(rig.dial_code("*43#"), 5);
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    rig.call_to_anna()->answer();
+    agreeing_party& carl = rig.dial(rig.carl, "10");
+    rig.hangs_up(bob);
+    const fake_call_ptr anna = rig.call_to_anna();
+    ASSERT_TRUE(anna);
+    anna->answer();
+    rig.wait(100);
+    EXPECT_TRUE(rig.talk(*anna, carl));
+    anna->hang_up();
+    rig.is_over(carl);
+}
+
 // The callback to a busy party follows when that party hangs up, and the callback to an absent
 // party after its next call.
 TEST(dect_features, call_back_when_the_other_party_is_free) {

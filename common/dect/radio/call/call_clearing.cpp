@@ -68,7 +68,11 @@ bool call_clearing::disconnected(radio_master_leg& leg, sig_event_disc& disc) {
 
 bool call_clearing::active_disconnected(radio_master_leg& leg, const sig_event_disc& disc) {
     parts_.signals.set(signal_after(disc));
-    if (!parts_.handset || leg.was_connected())
+    // Another caller can only ring after this call has ended. A call that the handset has placed
+    // may still play a tone or an announcement.
+    const bool makes_way =
+        leg.direction() == call_direction::to_handset && parts_.legs.any({leg_place::waiting});
+    if (!parts_.handset || leg.was_connected() || makes_way)
         leg.send_to_master(sig_event_disc{});
     return parts_.handset &&
            !parts_.legs.any({leg_place::held, leg_place::waiting, leg_place::transferred});
