@@ -21,7 +21,15 @@ struct desk {
 
 class handset : public story {
 public:
-    explicit handset(unsigned seed) : story(seed) { arrives_at(kitchen_); }
+    explicit handset(unsigned seed) : story(seed) {
+        arrives_at(kitchen_);
+        if (!has_codes_)
+            return;
+        tell("anna enables call waiting by a feature code");
+        const fake_call_ptr code = kitchen_.dial(ipei, "*43#");
+        rig_.wait(100);
+        code->hang_up();
+    }
 
     void step() override {
         if (!active_ && held_)
@@ -29,7 +37,7 @@ public:
         else if (!active_)
             begins();
         else if (waiting_)
-            one_in(5) ? lets_wait() : one_in(3) ? rejects() : changes_calls();
+            answers_the_second_caller();
         else
             acts();
         check();
@@ -143,6 +151,8 @@ private:
     }
     void begins() {
         desk& other = *idle_desk();
+        if (one_in(5))
+            return is_called_in_vain(other);
         if (one_in(2))
             return is_called_by(other);
         tell(lib_string("anna calls %s", other.name));
@@ -153,7 +163,7 @@ private:
         is_answered_by(other);
     }
     void rings_for_a_while() {
-        const uint32_t seconds = pick({1, 1, 5, 40, 80});
+        const uint32_t seconds = pick({1, 1, 5, 40, 70});
         tell(lib_string("  it rings for %u s", seconds));
         rig_.wait(seconds * ticks_per_second);
     }
@@ -171,6 +181,27 @@ private:
         tell(lib_string("%s calls anna, who answers", other.name));
         calls_anna(other);
         rings(other);
+    }
+    void is_called_in_vain(desk& caller) {
+        tell(lib_string("%s calls anna", caller.name));
+        calls_anna(caller);
+        const fake_call_ptr missed = radio_->ringing(ipei);
+        if (!missed)
+            wrong("the handset doesn't ring", caller.name);
+        missed->alert();
+        rings_for_a_while();
+        if (one_in(2)) {
+            tell("who declines, or is out of reach");
+            missed->hang_up(pick({cause_user_busy, cause_handset_lost}));
+            is_released(&caller);
+        } else {
+            tell("and gives up just as she answers");
+            missed->answer();
+            hangs_up(caller);
+        }
+        rig_.wait(5 * ticks_per_second);
+        if (!missed->is_over())
+            wrong("the handset isn't released", caller.name);
     }
     void calls_anna(desk& who) {
         const bool is_secret = one_in(3);
@@ -210,6 +241,22 @@ private:
     void retrieves() {
         press("R");
         active_ = std::exchange(held_, nullptr);
+    }
+    void answers_the_second_caller() {
+        if (one_in(3) && !held_)
+            return ends_the_first_call();
+        one_in(5) ? lets_wait() : one_in(3) ? rejects() : changes_calls();
+    }
+    void ends_the_first_call() {
+        if (one_in(2)) {
+            ends_active();
+        } else {
+            tell(lib_string("%s hangs up on anna", active_->name));
+            hangs_up(*std::exchange(active_, nullptr));
+            rig_.wait(5 * ticks_per_second);
+        }
+        tell(lib_string("%s, who has waited, rings", waiting_->name));
+        rings(*std::exchange(waiting_, nullptr));
     }
     void rejects() {
         press("R0");
@@ -352,8 +399,10 @@ private:
     }
 
     const bool has_sip_ = one_in(2); // the DECT system uses SIP towards the PBX
+    const bool has_codes_ = one_in(2);
     dect_office rig_{has_sip_ ? "/prot SIP" : "",
-                     has_sip_ ? dect_office::stacks::sip : dect_office::stacks::h323};
+                     has_sip_ ? dect_office::stacks::sip : dect_office::stacks::h323,
+                     has_codes_ ? "" : nullptr};
     dect_device &kitchen_ = rig_.kitchen, &lobby_ = rig_.add_radio(2);
     std::array<desk, 3> desks_{
         {{"bob", "20", &rig_.bob}, {"carl", "30", &rig_.carl}, {"dora", "640", &adds_dora()}}};
