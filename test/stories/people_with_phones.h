@@ -20,6 +20,7 @@ struct phone_user {
     bool is_room = false;
     bool plays_music = false; // a source of music on hold
     bool holds_by_notice = false;
+    bool has_sip = false;
     bool is_person() const { return !is_room && !plays_music; }
     bool is_dialled() const { return !is_secret && !plays_music; }
     std::unique_ptr<desk_phone> phone = {};
@@ -188,15 +189,19 @@ protected:
         const bool is_held = active && active->peer_of(who).holds;
         if (ringing && one_in(2) && !(active && (held || !active->answered || is_held)))
             return answers(*ringing);
+        if (ringing && one_in(6))
+            return declines(*ringing);
         if (!active && !ringing && talks_.of(who).size() < 2 && one_in(2))
             return calls_somebody(who);
+        if (active && !active->answered && held && held->answered && one_in(2))
+            return sends_to_ringing(who, *held, *active);
         if (is_held || (active && !active->answered)) {
             if (one_in(4))
                 hangs_up(who, *active);
             else if (is_held && who.is_person())
                 holds(who, *active);
         } else if (active && held) {
-            if (one_in(2))
+            if (held->answered && one_in(2))
                 return joins(who, *held, *active);
             holds(who, *active);
             retrieves(who, *held);
@@ -254,6 +259,7 @@ protected:
         tell(lib_string("%s answers %s", who.name, ringing.caller.who->name));
         who.phone->pick_up(*ringing.called.call);
         ringing.answered = true;
+        callbacks_.erase(ringing.caller.call);
         waits(150);
         if (const auto sender = senders_.extract(ringing.caller.call);
             sender && !sender.mapped().call->over)
@@ -300,9 +306,62 @@ protected:
         talks_.push_back({sent.peer_of(who), {&target, &rings_at(target)}});
         talks_.back().loops = sent.loops;
         senders_[sent.peer_of(who).call] = sent.of(who);
+        if (!target.is_room && one_in(2))
+            leaves_before_answer(sent.peer_of(who).call);
         waits(200);
         if (target.is_room)
             answers(talks_.back());
+    }
+    void leaves_before_answer(conversation* transferred) {
+        const a_talk::side sender = senders_.extract(transferred).mapped();
+        tell(lib_string("%s hangs up before the answer", sender.who->name));
+        sender.who->phone->hang_up(*sender.call);
+        callbacks_[transferred] = sender.who;
+    }
+    void sends_to_ringing(phone_user& who, a_talk& held, a_talk& ringing) {
+        phone_user &party = *held.peer_of(who).who, &target = *ringing.called.who;
+        const std::string& number = dialled_[ringing.caller.call];
+        if (&party == &target || who.is_outside || !party.is_person() ||
+            senders_.contains(ringing.caller.call) ||
+            (who.has_sip &&
+             (callbacks_.contains(ringing.caller.call) || !leads_to(number, who, target))))
+            return;
+        tell(lib_string("%s sends %s to %s, whose phone rings", who.name, party.name, target.name));
+        a_talk one = talks_.take(held);
+        const a_talk other = talks_.take(ringing);
+        conversation &mine = *one.of(who).call, &mine_too = *other.caller.call;
+        if (who.has_sip) // can't identify a call that still rings
+            who.phone->transfer(mine, number.c_str());
+        else
+            who.phone->transfer(mine, mine_too);
+        talks_.push_back({one.peer_of(who), other.called});
+        talks_.back().since = other.since;
+        talks_.back().loops = one.loops + other.loops;
+        callbacks_[talks_.back().caller.call] = &who;
+        waits(200);
+        if (!mine.over || !mine_too.over)
+            wrong("who sent a party to a ringing phone isn't released", who.name);
+    }
+    // A transferred party returns to the person who has transferred them.
+    void declines(a_talk& ringing) {
+        const auto back = callbacks_.find(ringing.caller.call);
+        if (back != callbacks_.end() && talks_.ringing_at(*back->second))
+            return; // the PBX calls a person back for one party at a time
+        const a_talk refused = talks_.take(ringing);
+        const a_talk::side &party = refused.caller, &at = refused.called;
+        tell(lib_string("%s declines %s", at.who->name, party.who->name));
+        at.who->phone->hang_up(*at.call);
+        const auto returns_to = [&](const a_talk::side& user, bool answered) {
+            talks_.push_back({party, user, answered});
+            talks_.back().loops = refused.loops;
+        };
+        if (const auto sender = senders_.extract(party.call);
+            sender && !sender.mapped().who->is_outside) // otherwise the relay ends the call
+            returns_to(sender.mapped(), true);
+        else if (back != callbacks_.end())
+            returns_to({back->second, &rings_at(*back->second)}, false);
+        callbacks_.erase(party.call);
+        waits(200);
     }
     void hangs_up(phone_user& who, a_talk& active) {
         a_talk ended = talks_.take(active);
@@ -325,6 +384,9 @@ protected:
     talks<phone_user, conversation*> talks_;
     // For each transferred call, the person who transferred it, with the former call.
     std::map<conversation*, a_talk::side> senders_;
+    // For each transferred party whose new call rings, the person who has transferred them and hung
+    // up. The PBX calls this person back if the new call is declined.
+    std::map<conversation*, phone_user*> callbacks_;
     std::map<conversation*, std::string> dialled_;
     secret_calls<phone_user, conversation*> secret_;
 };

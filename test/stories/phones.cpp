@@ -59,7 +59,7 @@ private:
         return people;
     }
     void give_phone(phone_user& who) {
-        const bool has_sip = one_in(2);
+        const bool has_sip = who.has_sip = one_in(2);
         const networked_device& device = one_in(2) ? rig_.first : rig_.second;
         struct protection {
             uint8_t keying;

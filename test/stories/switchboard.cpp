@@ -481,14 +481,16 @@ private:
         return true;
     }
     void joins(member& who, a_talk& held, a_talk& active) {
-        if (held.peer_of(who).who == active.peer_of(who).who ||
-            (is_sip(who.kind) && !active.answered)) // SIP phones must wait for the answer
+        if (held.peer_of(who).who == active.peer_of(who).who)
             return;
         a_talk first = talks_.take(held), second = talks_.take(active);
         const side one = first.peer_of(who), other = second.peer_of(who);
         const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
         tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
-        join_parties(*mine, *mine_too, dialled_by(who, *other.who));
+        if (is_sip(who.kind) && !second.answered) // a SIP phone repeats the number that it dialled
+            mine->transfer_to(dialled_by(who, *dialled_[mine_too]));
+        else
+            join_parties(*mine, *mine_too, dialled_by(who, *other.who));
         must_end({mine, mine_too}, who);
         if (second.answered) {
             talks_.push_back({one, other, true});

@@ -257,7 +257,7 @@ private:
         open_interfaces();
     }
     void gives_phone(phone_user& who) {
-        const bool has_sip = one_in(2);
+        const bool has_sip = who.has_sip = one_in(2);
         const h323_phone_kind& kind = has_sip ? h323_phone_kinds[0] : one_of(h323_phone_kinds);
         who.holds_by_notice = one_in(3);
         tell(lib_string("%s has %s%s", who.name,
