@@ -46,6 +46,10 @@ void pbx_conference_user_call::start(pbx_connector_api& caller, const sig_event_
     announcement_->place(std::move(facilities));
     on_digits(digits + end_of_dialling);
     may_stay_ = false;
+    // Over H.323, a line sends further digits only when the first ones have been acknowledged.
+    if (!setup.sending_complete && caller.state().is(call_state::calling) && caller.user() &&
+        caller.user()->kind() == user_kind::gateway)
+        caller.xmit(sig_event_setup_ack{});
 }
 
 void pbx_conference_user_call::finish(const cause_ie& cause) {

@@ -433,6 +433,21 @@ TEST(pbx_conference, refuses_calls_with_a_cause) {
               cause_incompatible_destination);
 }
 
+// An H.323 line keeps further digits back until the first ones have been acknowledged.
+TEST(pbx_conference, acknowledges_the_first_digits_only_to_lines) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    for (const auto& [from, answer] :
+         {std::pair(rig.anna, ""), {rig.add_gateway(), "SIG_SETUP_ACK"}}) {
+        sig_event_setup setup = pbx_phone::setup_to("5");
+        setup.sending_complete = false;
+        const fake_call_ptr call = from.dial(std::move(setup));
+        EXPECT_EQ(call->received(), answer);
+        call->send(sig_event_info{.cdpn = party_number::from_text("12")});
+        EXPECT_EQ(call->received(), "SIG_CONN");
+    }
+}
+
 TEST(pbx_conference, ends_a_call_with_a_wrong_pin) {
     conference_office rig;
     rig.register_phone("mcu");
