@@ -341,6 +341,8 @@ void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {
 
 void pass_received(pbx_connector_api& leg, event& e) {
     pbx_connector_api* const caller = leg.links().calling_leg();
+    if (caller)
+        store_name(leg, e);
     if (caller && !e.is<sig_event_facility>())
         show_diverted_party(leg, e);
     if (auto* setup = e.as<sig_event_setup>()) {

@@ -210,6 +210,16 @@ bool handle_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     return !carrier.facilities.empty();
 }
 
+void store_name(pbx_connector_api& leg, event& e) {
+    const packet_list* const carried = sig_facilities_of(e);
+    if (!carried || !leg.user() || leg.user()->kind() != user_kind::gateway)
+        return;
+    const std::vector<event> facilities = fty_packets_to_events(*carried);
+    const auto* named = find_facility<fty_event_name_identification>(facilities);
+    if (named && !named->restricted && !named->name.empty())
+        leg.parties().own.dn = named->name;
+}
+
 void show_diverted_party(const pbx_connector_api& leg, event& e) {
     packet_list* const carried = sig_facilities_of(e);
     std::vector<event> facilities =

@@ -189,14 +189,24 @@ TEST(pbx_trunk, an_international_number_stays_international_unless_a_filter_appl
 }
 
 TEST(pbx_trunk, the_caller_sees_the_name_that_the_line_has_given) {
-    office rig;
-    const pbx_phone line = rig.add_gateway();
-    const fake_call_ptr anna = rig.anna.dial("0555"), eva = line.call();
-    eva->send(sig_event_alert{.facilities = event_to_packet(
-                                  facility_list(fty_event_name_identification{.name = "Eva"}))});
-    EXPECT_EQ(anna->received(), "SIG_ALERT(FTY_NAME_IDENTIFICATION)");
-    eva->send(sig_event_conn{.cn = party_number::from_text("556")});
-    EXPECT_EQ(anna->received(), "SIG_CONN");
+    const packet_list name =
+        event_to_packet(facility_list(fty_event_name_identification{.name = "Eva"}));
+    for (const bool named_later : {false, true}) {
+        office rig;
+        const pbx_phone line = rig.add_gateway();
+        const fake_call_ptr anna = rig.anna.dial("0555"), eva = line.call();
+        eva->send(sig_event_alert{.facilities = named_later ? packet_list() : name});
+        if (named_later)
+            eva->send(sig_event_facility{.facilities = name});
+        EXPECT_EQ(anna->last<fty_event_name_identification>().name.view(), "Eva");
+        std::ignore = anna->received();
+        eva->send(sig_event_conn{.cn = party_number::from_text("556")});
+        EXPECT_EQ(anna->received(), "SIG_CONN");
+
+        anna->transfer_to("20");
+        const fake_call_ptr bob = rig.bob.call();
+        EXPECT_EQ(bob->last<fty_event_name_identification>().name.view(), "Eva");
+    }
 }
 
 TEST(pbx_trunk, the_line_redirects_a_call_to_another_number_outside) {
