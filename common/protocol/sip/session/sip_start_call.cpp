@@ -77,7 +77,9 @@ sip_identity read_caller(const SIPMessage& invite, const sip_settings& settings)
                 asserted.push_back(address);
         if (asserted.size() > 1)
             caller.uri.parse(asserted[1]);
-    } else if (!settings.prefer_pai && !from.anonymous) {
+    } else if (!from.anonymous && (!settings.prefer_pai || caller.uri.anonymous)) {
+        // A phone of the same vendor that names no caller sends "anonymous" as its identity. Its
+        // number is withheld only if there is a Privacy header, too.
         caller.uri = from;
     }
     caller.restricted |= from.anonymous || caller.uri.anonymous;

@@ -108,6 +108,9 @@ TEST(sip_incoming, the_setup_names_both_parties) {
         {"", hidden, asserted, "R301", "200"},
         {"", from, asserted, "100", "200"},
         {"/prefer-pai", from, asserted, "301", "200"},
+        {"/prefer-pai", from, "P-Preferred-Identity: <sip:anonymous@a>\r\n", "100", "200"},
+        {"/prefer-pai", from, "P-Preferred-Identity: <sip:anonymous@a>\r\nPrivacy: id\r\n", "R100",
+         "200"},
         {"/prefer-pai2", from, asserted, "302", "200"},
         {"/get-cdpn-from-request-uri", from, "", "100", "desk"},
     };
