@@ -21,13 +21,27 @@ namespace tarv_os {
 
 namespace {
 
+bool names_party(event& e) {
+    const packet_list* carried = sig_facilities_of(e);
+    return carried && find_facility<fty_event_name_identification>(fty_packets_to_events(*carried));
+}
+
+// Sends an event from a called leg to the caller. If the event names a party, the caller's phone
+// shows that name. Some SIP phones name their user only after the ringing.
+void pass_to_caller(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
+    call_attempt* attempt = call_attempt::of(caller);
+    if (attempt && names_party(e))
+        attempt->caller_sees_name(leg);
+    caller.xmit(std::move(e));
+}
+
 // Sends the event to the peer. Before the answer: to the calling leg, or to the called legs.
 void pass_onward(pbx_connector_api& leg, event& e) {
     if (pbx_connector_api* peer = leg.links().peer())
         return peer->xmit(std::move(e));
     if (pbx_connector_api* caller = leg.links().calling_leg()) {
         if (!caller->state().was_connected())
-            caller->xmit(std::move(e));
+            pass_to_caller(leg, *caller, e);
     } else if (!leg.state().was_connected()) {
         for (pbx_connector_api* called_leg : leg.links().called_legs())
             called_leg->xmit(e.clone());
@@ -94,11 +108,6 @@ void replace_tone(pbx_connector_api& leg, event& e) {
     e = sig_event_alert{.facilities = std::move(*sig_facilities_of(e))};
 }
 
-bool names_party(event& e) {
-    const packet_list* carried = sig_facilities_of(e);
-    return carried && find_facility<fty_event_name_identification>(fty_packets_to_events(*carried));
-}
-
 void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
@@ -130,11 +139,9 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         return keep_for_answer(leg, media);
     admit_early_media(leg, caller, media);
     const std::optional<call_message> message = message_from_endpoint(e);
-    if (!message || caller.state().code() < state_after(*message)) {
-        if (attempt && names_party(e))
-            attempt->caller_sees_name(leg);
-        caller.xmit(std::move(e));
-    } else if (media.channels) // the caller knows the state already, but not the media
+    if (!message || caller.state().code() < state_after(*message))
+        pass_to_caller(leg, caller, e);
+    else if (media.channels) // the caller knows the state already, but not the media
         caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
     pass_early_media_events(leg);
 }

@@ -94,16 +94,19 @@ TEST(pbx_pickup, phone_that_sends_its_own_ringing_tone_rings) {
     }
 }
 
-// Bob's phone names its user when it rings, and Carol's never does.
+// Bob's phone names its user when it rings or soon after, and Carol's never does.
 TEST(pbx_pickup, the_caller_sees_the_name_of_the_party_that_answers) {
-    for (const bool picks_up : {false, true}) {
+    for (const auto& [picks_up, named_later] :
+         {std::pair(false, false), {true, false}, {true, true}}) {
         office rig;
         rig.put_user("bob", "20",
                      {"<user cfnr='5'/>", "<cd type='cfnr'><ep e164='30'/></cd>",
                       "<allow name='carol' dialog='true' ids='true'/>"});
-        const fake_call_ptr anna = rig.anna.dial("20");
-        rig.bob.call()->send(sig_event_alert{
-            .facilities = event_to_packet(facility_list(fty_event_name_identification{}))});
+        const fake_call_ptr anna = rig.anna.dial("20"), bob = rig.bob.call();
+        const packet_list name = event_to_packet(facility_list(fty_event_name_identification{}));
+        bob->send(sig_event_alert{.facilities = named_later ? packet_list() : name});
+        if (named_later)
+            bob->send(sig_event_facility{.facilities = name});
         EXPECT_EQ(anna->last<fty_event_name_identification>().name.view(), "bob");
         if (picks_up) {
             rig.carol.dial(pbx_phone::setup_to(
