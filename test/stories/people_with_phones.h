@@ -153,7 +153,9 @@ protected:
                 const bool leads = std::ranges::any_of(people_, [&](const phone_user& each) {
                     return (!is_named || has_that_name(each)) && leads_to(shown.number, at, each);
                 });
-                if (!shown.number.empty() && !leads)
+                // Lamps show a number from its first digit on.
+                const bool may_be_incomplete = of.is_lamp && dials_slowly_ && !is_named;
+                if (!shown.number.empty() && !leads && !may_be_incomplete)
                     wrong("a number leads elsewhere: " + shown.where,
                           lib_string("%s sees %s as %s", at.name, shown.name, shown.number));
                 for (const phone_user& each : people_)
@@ -229,7 +231,8 @@ protected:
         const std::string number = number_at(who, other);
         const std::string own =
             (is_secret ? "R" : "") + std::string(who.is_outside ? who.number + 1 : "");
-        conversation& out = who.phone->dial(number.c_str(), own.c_str());
+        conversation& out =
+            dials_slowly_ ? dials_slowly(who, number, own) : who.phone->dial(number, own.c_str());
         dialled_[&out] = number;
         if (is_secret)
             secret_.insert(&out);
@@ -238,6 +241,14 @@ protected:
         if (at.is_room)
             answers(talks_.back());
         waits(50);
+    }
+    conversation& dials_slowly(phone_user& who, std::string_view number, const std::string& own) {
+        conversation& out = who.phone->lift_handset(own.c_str());
+        for (const char& digit : number) {
+            waits(50);
+            who.phone->type(out, {&digit, 1});
+        }
+        return out;
     }
     conversation& rings_at(phone_user& called) {
         for (int ticks = 0; !called.phone->offers(); ++ticks) {
@@ -379,6 +390,7 @@ protected:
     }
 
     static constexpr char music = '`'; // letter that stands for music; precedes 'a'
+    bool dials_slowly_ = false;        // all dial digit by digit
     std::vector<phone_user> people_;
     std::map<conversation*, char> letters_;
     talks<phone_user, conversation*> talks_;

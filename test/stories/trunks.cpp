@@ -21,13 +21,14 @@ namespace tarv_os {
 
 namespace {
 
-// A device at the address 192.0.2.NUMBER, with stacks for H.323 and SIP over UDP and TCP.
+// A device at the address 192.0.2.NUMBER, with stacks for H.323 and SIP over UDP and TCP. A PBX at
+// which another PBX registers over SIP needs /prefer-pai.
 class office_device {
 public:
     office_device(memory_network& net, int number) : number_(number) {
         net.add_host(name("IP").c_str(), addr());
-        start("sip", name("SIP"), lib_string("0 %s - - - 1000000", name("IP")));
-        start("sip", name("TSIP"), lib_string("0 %s - - - 1000000 TCP", name("IP")));
+        start("sip", name("SIP"), lib_string("0 %s - - - 1000000 /prefer-pai", name("IP")));
+        start("sip", name("TSIP"), lib_string("0 %s - - - 1000000 TCP /prefer-pai", name("IP")));
         start("h323", name("H323-"), lib_string("0 %s - - - - -", name("IP")));
     }
     ip_addr addr() const { return ip_addr::v4(192, 0, 2, static_cast<uint8_t>(number_)); }
@@ -67,9 +68,19 @@ public:
             read(sent);
             return datagram_fate::arrives;
         };
-        one_in(4) ? joins_as_branch() : joins_by_relay();
-        for (phone_user& each : people_)
+        dials_slowly_ = one_in(3);
+        if (has_trunks_)
+            one_in(3) ? joins_by_own_line() : joins_by_relay();
+        else
+            joins_as_branch();
+        if (dials_slowly_)
+            tell("all dial digit by digit");
+        const bool are_alike = one_in(4);
+        for (phone_user& each : people_) {
+            if (are_alike)
+                reseed(seed); // for the same choices
             gives_phone(each);
+        }
         waits(30 * ticks_per_second);
         for (phone_user& each : people_)
             if (each.is_person())
@@ -163,16 +174,16 @@ private:
     bool is_north(const phone_user& who) const { return &who < &people_[4]; }
     std::string number_at(const phone_user& who, const phone_user& other) const override {
         const char* prefix = "";
-        if (relay_ && is_north(who) != is_north(other))
+        if (has_trunks_ && is_north(who) != is_north(other))
             prefix = "0";
-        else if (!relay_ && is_in_node(who) != is_in_node(other))
+        else if (!has_trunks_ && is_in_node(who) != is_in_node(other))
             prefix = is_in_node(who) ? "0" : "7";
         return prefix + std::string(other.number);
     }
-    // Through the relay, a call may go to the other office and back.
+    // Through the trunks, a call may go to the other office and back.
     bool leads_to(std::string_view number, const phone_user& who,
                   const phone_user& other) const override {
-        while (relay_ && number.starts_with("00"))
+        while (has_trunks_ && number.starts_with("00"))
             number.remove_prefix(2);
         return people_with_phones::leads_to(number, who, other);
     }
@@ -207,19 +218,33 @@ private:
                 pbx->pbx().interfaces().add(device->stack(stack));
         waits(10 * ticks_per_second);
     }
-    void joins_by_relay() {
-        const char *at_north = pick({"SIP", "TSIP", "H323"}),
-                   *at_south = pick({"SIP", "TSIP", "H323"});
-        tell(lib_string("a relay joins the offices by %s and %s", at_north, at_south));
+    // Each office has a trunk. `registration` is that of the northern one at the southern PBX.
+    void open_offices(const std::string& registration = {}) {
         north_pbx_.emplace("PBX0", "/mode master /gk-id pbx.example", "", north_.name("H323-"));
         south_pbx_.emplace("PBX1", "/mode master /gk-id pbx.example", "", south_.name("H323-"));
         open_interfaces();
         const std::string trunk = "cn='Line' h323='line' e164='0'><pseudo type='trunk'/>",
                           zzxaver = "cn='zzxaver' h323='zzxaver' e164='7391739'>";
-        give_users(*north_pbx_, {"cn='Anna' h323='anna' e164='10'>",
-                                 "cn='Bob' h323='bob' e164='20'>", zzxaver, trunk});
         give_users(*south_pbx_, {"cn='Carol' h323='carol' e164='30'>",
                                  "cn='Dora' h323='dora' e164='40'>", trunk, conference()});
+        give_users(*north_pbx_, {"cn='Anna' h323='anna' e164='10'>",
+                                 "cn='Bob' h323='bob' e164='20'>", zzxaver, trunk + registration});
+    }
+    void joins_by_own_line() {
+        const char* protocol = pick({"SIP", "TSIP", "H323-"});
+        tell(lib_string("a line of the northern PBX joins the offices by %s", protocol));
+        open_offices(lib_string(
+            "<device hw='line'><reg voip='%s' prim='192.0.2.2' gk-id='pbx.example'/></device>",
+            north_.name(protocol)));
+        // The new line registers again when the directory has stored it. Over H.323, its first
+        // registration then remains for some minutes.
+        waits(200 * ticks_per_second);
+    }
+    void joins_by_relay() {
+        const char *at_north = pick({"SIP", "TSIP", "H323"}),
+                   *at_south = pick({"SIP", "TSIP", "H323"});
+        tell(lib_string("a relay joins the offices by %s and %s", at_north, at_south));
+        open_offices();
         const auto gateway = [](const char* name, const char* protocol, const office_device& at) {
             return lib_string(
                 "gateway %s - /prot %s /type gk-gw /addr %a /gk-id pbx.example /alias :line "
@@ -289,7 +314,7 @@ private:
     void client_holds(phone_user& who) { // only if the person has a single call
         const std::vector<a_talk*> talks = talks_.of(who);
         if (talks.size() != 1 || !talks[0]->answered || talks[0]->is_held() ||
-            (relay_ && talks[0]->peer_of(who).who->is_room)) // the room would hear the music
+            (has_trunks_ && talks[0]->peer_of(who).who->is_room)) // the room would hear the music
             return;
         tell(lib_string("the client of %s holds %s", who.name, talks[0]->peer_of(who).who->name));
         talks[0]->of(who).holds = true;
@@ -379,6 +404,7 @@ private:
     office_device north_{network_, 1}, south_{network_, 2}, between_{network_, 3},
         north_phones_{network_, 4}, south_phones_{network_, 5}, secret_phone_{network_, 6};
     const bool is_shown_ = getenv("WIRE");
+    const bool has_trunks_ = !one_in(4); // otherwise head office and branch
     const std::unique_ptr<module_entity> media_ =
         start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
     std::optional<started_pbx> north_pbx_, south_pbx_;

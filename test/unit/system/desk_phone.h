@@ -67,14 +67,14 @@ public:
     }
 
     // If `own_number` begins with "R", the phone withholds its number.
-    conversation& dial(const char* number, const char* own_number = "") {
-        conversation& made = begin();
-        made.handle.send(sig_event_setup{.cgpn = party_number::from_text(own_number),
-                                         .cdpn = party_number::from_text(number),
-                                         .sending_complete = true,
-                                         .media = own_media(channels_command::proposal)});
+    conversation& dial(std::string_view number, const char* own_number = "") {
+        return dial(number, own_number, true);
+    }
+    // Begins a call without a number. type() dials each digit.
+    conversation& lift_handset(const char* own_number = "") { return dial("", own_number, false); }
+    void type(conversation& dialling, std::string_view digit) {
+        dialling.handle.send(sig_event_info{.cdpn = party_number::from_text(digit)});
         serial_queue_run();
-        return made;
     }
     // Subscribes to the calls of that number, as a key with a lamp does.
     conversation& watch(const char* number) {
@@ -194,6 +194,15 @@ public:
     }
 
 private:
+    conversation& dial(std::string_view number, const char* own_number, bool is_complete) {
+        conversation& made = begin();
+        made.handle.send(sig_event_setup{.cgpn = party_number::from_text(own_number),
+                                         .cdpn = party_number::from_text(number),
+                                         .sending_complete = is_complete,
+                                         .media = own_media(channels_command::proposal)});
+        serial_queue_run();
+        return made;
+    }
     static void await(const char* what, auto has_come) {
         for (int ticks = 0; !has_come(); ++ticks) {
             if (ticks == 1500)
