@@ -1,8 +1,9 @@
-// A head office and a branch, each with a PBX that serves its own two people. They call each other
-// and transfer calls across the line between the sites, which fails at times. Displays must be
-// right, and so must the lamps that show the calls of people at the other site.
+// A head office and two branches, each with a PBX that serves its own two people. They call each
+// other, and forward and transfer calls across the lines between the sites, which fail at times.
+// Displays must be right, and so must the lamps that show the calls of people at the other site.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
@@ -44,24 +45,23 @@ public:
         master_.pbx().interfaces().add(master_.stack());
         pbx_admin_client admin(master_);
         admin.command("<add><admin pwd='shared'/></add>");
-        admin.command("<add><user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>"
-                      "</add>");
+        for (const char* each : {south, west})
+            admin.command(lib_string("<add><user cn='%s' h323='%s' loc='north'>"
+                                     "<pseudo type='loc'/></user></add>",
+                                     each, each));
         admin.command("<add><user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
                       "<pseudo type='loc' esc='0'/></user></add>");
-        for (const site_member& each : people_)
-            admin.command(lib_string(
-                "<add><user cn='%s' h323='%s' e164='%s' node='%s' loc='%s'><grp name='t' "
-                "mode='active'/><allow name='t' grp='true' dialog='true' ids='true'/></user></add>",
-                each.name, each.name, each.number, each.node, each.site));
-        branch_.emplace("PBX0",
-                        "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
-                        "/rep-slave-id m",
-                        "SOUTH_TCP", "SOUTH");
-        branch_->pbx().interfaces().add(branch_->stack());
-        pbx_admin_client(*branch_).command("<add><admin pwd='shared'/></add>");
+        add_people(admin, {north, south, west});
+        // One branch has a copy of the whole directory, the other one only its own people.
+        open(south_pbx_, "PBX0", "south /rep-slave on /rep-slave-id m", "SOUTH");
+        open(west_pbx_, "PBX1", "west", "WEST");
+        pbx_admin_client at_west(*west_pbx_);
+        add_people(at_west, {west});
         run_for(10 * ticks_per_second);
         for (site_member& each : people_) {
-            each.pbx = each.site == north ? &master_ : &*branch_;
+            each.pbx = each.site == north   ? &master_
+                       : each.site == south ? &*south_pbx_
+                                            : &*west_pbx_;
             each.phone = each.pbx->register_phone(each.name);
         }
         carol_at_annas_ = watch(people_[0], people_[2], at_annas_);
@@ -102,7 +102,25 @@ public:
     }
 
 private:
-    static constexpr char north[] = "north", south[] = "south", branch[] = "branch";
+    static constexpr char north[] = "north", south[] = "south", west[] = "west",
+                          branch[] = "branch";
+
+    void add_people(pbx_admin_client& admin, std::initializer_list<std::string_view> of) {
+        for (const site_member& each : people_)
+            if (std::ranges::count(of, each.site))
+                admin.command(lib_string("<add><user cn='%s' h323='%s' e164='%s' node='%s' "
+                                         "loc='%s'><grp name='t' mode='active'/><allow name='t' "
+                                         "grp='true' dialog='true' ids='true'/></user></add>",
+                                         each.name, each.name, each.number, each.node, each.site));
+    }
+    static void open(std::optional<started_pbx>& pbx, const char* name, const char* location,
+                     const char* stack) {
+        pbx.emplace(name,
+                    lib_string("/mode slave /gk-id pbx.example /slave 192.0.2.1 /loc %s", location),
+                    lib_string("%s_TCP", stack), stack);
+        pbx->pbx().interfaces().add(pbx->stack());
+        pbx_admin_client(*pbx).command("<add><admin pwd='shared'/></add>");
+    }
 
     static std::string dialled_by(const site_member& who, const site_member& other) {
         const char* const way = who.node == other.node ? "" : who.node == branch ? "0" : "7";
@@ -113,12 +131,16 @@ private:
         return monitor_dialog(who.pbx->user(who.name), lamp,
                               sig_party::from_text(dialled_by(who, other)));
     }
-    size_t legs() const { return master_.pbx().legs().count() + branch_->pbx().legs().count(); }
+    size_t legs() const {
+        return master_.pbx().legs().count() + south_pbx_->pbx().legs().count() +
+               west_pbx_->pbx().legs().count();
+    }
     void waits(uint32_t ticks) {
         for (; ticks; --ticks) {
             run_for(1);
             master_.play_tones();
-            branch_->play_tones();
+            south_pbx_->play_tones();
+            west_pbx_->play_tones();
         }
     }
 
@@ -164,9 +186,10 @@ private:
     void line_fails() {
         const uint32_t seconds = pick({1, 10, 60, 400, 4000});
         const bool all_wait = one_in(2);
-        tell(lib_string("no line between the sites for %u s; all %s", seconds,
+        const ip_addr& site = pick({&south_, &west_})->addr;
+        tell(lib_string("no line to %a for %u s; all %s", site, seconds,
                         all_wait ? "wait" : "hang up"));
-        network_.unplug(south_.addr);
+        network_.unplug(site);
         waits(seconds * ticks_per_second);
         if (!all_wait) {
             for (const a_talk& each : talks_)
@@ -174,7 +197,7 @@ private:
                     call->hang_up();
             talks_.clear();
         }
-        network_.plug_in(south_.addr);
+        network_.plug_in(site);
         waits(900 * ticks_per_second);
         // A person who has connected two others may be called back.
         talks_.remove_if([](const a_talk& each) {
@@ -212,8 +235,12 @@ private:
                 if (from.pbx == who.pbx && &from != &who)
                     if (a_talk* there = talks_.ringing_at(from); there && there->caller.who != &who)
                         return picks_up(who, from, *there);
-        if (!active && is_other_free && one_in(2))
+        if (!active && is_other_free && one_in(2)) {
+            site_member& third = one_of(people_);
+            if (&third != &who && &third != &other && talks_.of(third).empty() && one_in(3))
+                return calls_forwarded(who, other, third);
             return calls(who, other);
+        }
         if (held && !active)
             return retrieves(who, *held);
         if (!active || active->peer_of(who).holds)
@@ -257,7 +284,18 @@ private:
         call->alert();
         return call;
     }
-    void calls(site_member& who, site_member& other) {
+    // Calls a person who, at the moment, forwards all calls.
+    void calls_forwarded(site_member& who, site_member& other, site_member& third) {
+        tell(lib_string("%s forwards to %s", other.name, third.name));
+        pbx_user& user = other.pbx->user(other.name);
+        set_forward(user, diversion_kind::cfu, sig_party::from_text(dialled_by(other, third)));
+        waits(50);
+        calls(who, other, third);
+        clear_forward(user, diversion_kind::cfu);
+        waits(50);
+    }
+    void calls(site_member& who, site_member& other) { calls(who, other, other); }
+    void calls(site_member& who, site_member& other, site_member& reached) {
         const bool is_secret = one_in(5);
         tell(lib_string("%s calls %s%s", who.name, other.name, is_secret ? " secretly" : ""));
         const fake_call_ptr out =
@@ -267,7 +305,7 @@ private:
         if (is_secret)
             secret_.insert(out);
         dialled_[out] = dialled_by(who, other);
-        talks_.push_back({{&who, out}, {&other, rings_at(other)}});
+        talks_.push_back({{&who, out}, {&reached, rings_at(reached)}});
     }
     static void answers(a_talk& ringing) {
         tell(lib_string("%s answers %s", ringing.called.who->name, ringing.caller.who->name));
@@ -417,15 +455,18 @@ private:
     memory_network network_;
     h323_device north_{network_, "NORTH", ip_addr::v4(192, 0, 2, 1)};
     h323_device south_{network_, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
-    // The directories of both PBXs share the variables of this process, so the master's has another
+    h323_device west_{network_, "WEST", ip_addr::v4(192, 0, 2, 3)};
+    // The directories of all PBXs share the variables of this process, so the master's has another
     // name.
     started_pbx master_{"PBX0-m", "/mode master /gk-id pbx.example /loc north /client-enabled",
                         "NORTH_TCP", "NORTH"};
-    std::optional<started_pbx> branch_;
-    std::array<site_member, 4> people_{{{"anna", "10", north},
+    std::optional<started_pbx> south_pbx_, west_pbx_;
+    std::array<site_member, 6> people_{{{"anna", "10", north},
                                         {"bob", "20", north, branch},
                                         {"carol", "30", south},
-                                        {"dora", "40", south, branch}}};
+                                        {"dora", "40", south, branch},
+                                        {"erin", "50", west},
+                                        {"fred", "60", west}}};
     distant_lamp at_annas_, at_carols_;
     monitor_handle carol_at_annas_, anna_at_carols_;
     std::map<fake_call_ptr, std::string> dialled_;

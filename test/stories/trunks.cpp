@@ -1,6 +1,6 @@
 // Two offices, each with a PBX and with SIP and H.323 phones, on real stacks with real audio. They
-// are joined by a relay, at which each PBX has a SIP or H.323 trunk, or else as head office and
-// branch over H.323 alone.
+// are joined by a relay, at which each PBX has a SIP or H.323 trunk, or by a line of one PBX that
+// is registered at the other, or else as head office and branch over H.323 alone.
 #include "common/media/media_channel.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector_api.h"
