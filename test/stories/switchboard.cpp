@@ -68,6 +68,9 @@ public:
     }
 
     void step() override {
+        for (a_talk& each : talks_)
+            if (each.rings_too_long())
+                return hangs_up(*each.caller.who, each);
         if (one_in(25))
             time_passes(pick({1, 3, 10, 60}));
         else if (one_in(25))
