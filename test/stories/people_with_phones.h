@@ -153,9 +153,8 @@ protected:
                 const bool leads = std::ranges::any_of(people_, [&](const phone_user& each) {
                     return (!is_named || has_that_name(each)) && leads_to(shown.number, at, each);
                 });
-                // Lamps show a number from its first digit on.
-                const bool may_be_incomplete = of.is_lamp && dials_slowly_ && !is_named;
-                if (!shown.number.empty() && !leads && !may_be_incomplete)
+                const bool may_be_any = of.is_lamp && lamps_show_any_number_ && !is_named;
+                if (!shown.number.empty() && !leads && !may_be_any)
                     wrong("a number leads elsewhere: " + shown.where,
                           lib_string("%s sees %s as %s", at.name, shown.name, shown.number));
                 for (const phone_user& each : people_)
@@ -389,8 +388,9 @@ protected:
             wrong("a call doesn't end", ended.names());
     }
 
-    static constexpr char music = '`'; // letter that stands for music; precedes 'a'
-    bool dials_slowly_ = false;        // all dial digit by digit
+    static constexpr char music = '`';   // letter that stands for music; precedes 'a'
+    bool dials_slowly_ = false;          // all dial digit by digit
+    bool lamps_show_any_number_ = false; // also the first digits of a number, and wrong ones
     std::vector<phone_user> people_;
     std::map<conversation*, char> letters_;
     talks<phone_user, conversation*> talks_;

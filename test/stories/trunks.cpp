@@ -68,7 +68,7 @@ public:
             read(sent);
             return datagram_fate::arrives;
         };
-        dials_slowly_ = one_in(3);
+        lamps_show_any_number_ = dials_slowly_ = one_in(3);
         if (has_trunks_)
             one_in(3) ? joins_by_own_line() : joins_by_relay();
         else
@@ -107,6 +107,8 @@ public:
             client_parks(somebody());
         else if (one_in(20))
             forwards(somebody(), one_of(people_));
+        else if (one_in(12))
+            misdials(somebody());
         else if (one_in(8))
             client_picks_up(somebody());
         else
@@ -331,6 +333,28 @@ private:
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
         waits(100);
+    }
+    // Dials a number that nobody has, or only the beginning of one.
+    void misdials(phone_user& who) {
+        if (!talks_.of(who).empty())
+            return;
+        const char* number = pick({"99", "099", "0", "5", "05", "519", "0519", "1", "01", "7"});
+        const uint32_t seconds = pick({0, 2, 60});
+        tell(lib_string("%s dials %s, and listens for %u s", who.name, number, seconds));
+        const char* own = who.is_secret ? "R" : "";
+        conversation& out =
+            dials_slowly_ ? dials_slowly(who, number, own) : who.phone->dial(number, own);
+        dialled_[&out] = number;
+        lamps_show_any_number_ = true;
+        waits(seconds * ticks_per_second);
+        if (seconds == 60 && !dials_slowly_ && !out.over)
+            wrong("a call to nobody doesn't end", who.name);
+        if (!out.over)
+            who.phone->hang_up(out);
+        waits(100);
+        for (phone_user& each : people_)
+            if (!out.over || each.phone->offers())
+                wrong("a wrong number leaves a call", each.name);
     }
     // `who` forwards all calls to `to`, or ends the forwarding if both are the same person.
     void forwards(phone_user& who, phone_user& to) {
