@@ -375,7 +375,16 @@ protected:
     }
     void hangs_up(phone_user& who, a_talk& active) {
         a_talk ended = talks_.take(active);
-        tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
+        const a_talk::side& other = ended.peer_of(who);
+        tell(lib_string("%s hangs up on %s", who.name, other.who->name));
+        if (one_in(4)) { // at the same moment
+            tell(
+                lib_string("%s %s", other.who->name, ended.answered ? "hangs up, too" : "answers"));
+            if (ended.answered)
+                other.who->phone->hang_up(*other.call);
+            else if (&other == &ended.called)
+                other.who->phone->pick_up(*other.call);
+        }
         who.phone->hang_up(*ended.of(who).call);
         waits(100);
         for (phone_user& each : people_) // the person who had transferred this caller hangs up, too

@@ -75,6 +75,8 @@ public:
             joins_as_branch();
         if (dials_slowly_)
             tell("all dial digit by digit");
+        if (!has_music_)
+            tell("there is no music on hold");
         const bool are_alike = one_in(4);
         for (phone_user& each : people_) {
             if (are_alike)
@@ -158,19 +160,19 @@ private:
         people.push_back({.name = "mcu", .number = "512", .password = "own", .is_room = true});
         return people;
     }
-    // An H.323 phone may still receive the audio of a conference that its client program has put on
-    // hold.
+    // After a client program has put the call on hold, the phone may still receive the audio of a
+    // conference or, if there is no music on hold, of an H.323 phone.
     bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& other,
                           const std::string& audio) const override {
         return people_with_phones::may_hear_on_hold(side, other, audio) ||
-               (other.who->is_room && held_by_clients_.contains(side.call));
+               (held_by_clients_.contains(side.call) && (other.who->is_room || !has_music_));
     }
     void waits(uint32_t ticks) override {
         for (; ticks; --ticks) {
             run_for(1);
             for (phone_user& each : people_)
                 while (each.plays_music && each.phone && each.phone->offers())
-                    each.phone->pick_up(each.phone->ring());
+                    has_music_ ? each.phone->pick_up(each.phone->ring()) : each.phone->refuse();
         }
     }
     bool is_north(const phone_user& who) const { return &who < &people_[4]; }
@@ -429,6 +431,7 @@ private:
         north_phones_{network_, 4}, south_phones_{network_, 5}, secret_phone_{network_, 6};
     const bool is_shown_ = getenv("WIRE");
     const bool has_trunks_ = !one_in(4); // otherwise head office and branch
+    const bool has_music_ = !one_in(4);  // otherwise the sources of music are busy
     const std::unique_ptr<module_entity> media_ =
         start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
     std::optional<started_pbx> north_pbx_, south_pbx_;
