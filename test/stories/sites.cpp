@@ -52,6 +52,8 @@ public:
         admin.command("<add><user cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
                       "<pseudo type='loc' esc='0'/></user></add>");
         add_people(admin, {north, south, west});
+        admin.command("<add><user cn='team' h323='team' e164='80' node='root' loc='north'>"
+                      "<fork e164='10'/><fork e164='30'/><fork e164='50'/></user></add>");
         // One branch has a copy of the whole directory, the other one only its own people.
         open(south_pbx_, "PBX0", "south /rep-slave on /rep-slave-id m", "SOUTH");
         open(west_pbx_, "PBX1", "west", "WEST");
@@ -235,6 +237,8 @@ private:
                 if (from.pbx == who.pbx && &from != &who)
                     if (a_talk* there = talks_.ringing_at(from); there && there->caller.who != &who)
                         return picks_up(who, from, *there);
+        if (!active && one_in(8))
+            return calls_team(who);
         if (!active && is_other_free && one_in(2)) {
             site_member& third = one_of(people_);
             if (&third != &who && &third != &other && talks_.of(third).empty() && one_in(3))
@@ -306,6 +310,32 @@ private:
             secret_.insert(out);
         dialled_[out] = dialled_by(who, other);
         talks_.push_back({{&who, out}, {&reached, rings_at(reached)}});
+    }
+    // Calls a group with a member at each site.
+    void calls_team(site_member& who) {
+        const std::array members{&people_[0], &people_[2], &people_[4]};
+        if (std::ranges::any_of(members, [&](const site_member* each) {
+                return each == &who || !talks_.of(*each).empty();
+            }))
+            return;
+        tell(lib_string("%s calls the team", who.name));
+        const fake_call_ptr out = who.phone.dial(who.node == branch ? "080" : "80");
+        std::map<site_member*, fake_call_ptr> ringing;
+        for (site_member* each : members)
+            ringing[each] = rings_at(*each);
+        site_member& first = *one_of(members);
+        for (site_member* each : members)
+            if (each != &first && one_in(4)) {
+                tell(lib_string("%s is busy", each->name));
+                ringing[each]->hang_up(cause_user_busy);
+            }
+        tell(lib_string("%s answers", first.name));
+        ringing[&first]->answer();
+        waits(50);
+        for (const auto& [member, call] : ringing)
+            if (call->is_over() == (member == &first))
+                wrong("the wrong phone of a team rings", member->name);
+        talks_.push_back({{&who, out}, {&first, ringing[&first]}, true});
     }
     static void answers(a_talk& ringing) {
         tell(lib_string("%s answers %s", ringing.called.who->name, ringing.caller.who->name));
