@@ -42,6 +42,9 @@ protected:
                           const phone_user& other) const {
         return number == number_at(who, other);
     }
+    // Returns true if the number leads to a group, whose number a caller sees until somebody
+    // answers.
+    virtual bool is_group(std::string_view) const { return false; }
     // Returns the person to whom calls of the other one are forwarded, or the other one.
     virtual phone_user& reached(phone_user& other) { return other; }
 
@@ -154,7 +157,7 @@ protected:
                     return (!is_named || has_that_name(each)) && leads_to(shown.number, at, each);
                 });
                 const bool may_be_any = of.is_lamp && lamps_show_any_number_ && !is_named;
-                if (!shown.number.empty() && !leads && !may_be_any)
+                if (!shown.number.empty() && !leads && !may_be_any && !is_group(shown.number))
                     wrong("a number leads elsewhere: " + shown.where,
                           lib_string("%s sees %s as %s", at.name, shown.name, shown.number));
                 for (const phone_user& each : people_)
@@ -230,9 +233,7 @@ protected:
         const std::string number = number_at(who, other);
         const std::string own =
             (is_secret ? "R" : "") + std::string(who.is_outside ? who.number + 1 : "");
-        conversation& out =
-            dials_slowly_ ? dials_slowly(who, number, own) : who.phone->dial(number, own.c_str());
-        dialled_[&out] = number;
+        conversation& out = dials(who, number, own);
         if (is_secret)
             secret_.insert(&out);
         phone_user& at = reached(other);
@@ -241,12 +242,15 @@ protected:
             answers(talks_.back());
         waits(50);
     }
-    conversation& dials_slowly(phone_user& who, std::string_view number, const std::string& own) {
-        conversation& out = who.phone->lift_handset(own.c_str());
-        for (const char& digit : number) {
-            waits(50);
-            who.phone->type(out, {&digit, 1});
-        }
+    conversation& dials(phone_user& who, const std::string& number, const std::string& own) {
+        conversation& out = dials_slowly_ ? who.phone->lift_handset(own.c_str())
+                                          : who.phone->dial(number, own.c_str());
+        dialled_[&out] = number;
+        if (dials_slowly_)
+            for (const char& digit : number) {
+                waits(50);
+                who.phone->type(out, {&digit, 1});
+            }
         return out;
     }
     conversation& rings_at(phone_user& called) {

@@ -111,6 +111,8 @@ public:
             forwards(somebody(), one_of(people_));
         else if (one_in(12))
             misdials(somebody());
+        else if (has_trunks_ && one_in(12))
+            calls_team(somebody());
         else if (one_in(8))
             client_picks_up(somebody());
         else
@@ -191,6 +193,7 @@ private:
             number.remove_prefix(2);
         return people_with_phones::leads_to(number, who, other);
     }
+    bool is_group(std::string_view number) const override { return number.ends_with("80"); }
     phone_user& reached(phone_user& other) override {
         const auto forwarded = forwards_.find(&other);
         return forwarded == forwards_.end() ? other : *forwarded->second;
@@ -231,8 +234,11 @@ private:
                           zzxaver = "cn='zzxaver' h323='zzxaver' e164='7391739'>";
         give_users(*south_pbx_, {"cn='Carol' h323='carol' e164='30'>",
                                  "cn='Dora' h323='dora' e164='40'>", trunk, conference()});
-        give_users(*north_pbx_, {"cn='Anna' h323='anna' e164='10'>",
-                                 "cn='Bob' h323='bob' e164='20'>", zzxaver, trunk + registration});
+        give_users(*north_pbx_,
+                   {"cn='Anna' h323='anna' e164='10'>", "cn='Bob' h323='bob' e164='20'>", zzxaver,
+                    trunk + registration,
+                    "cn='Team' h323='team' e164='80'><fork e164='10'/><fork e164='20'/>"
+                    "<fork e164='030'/>"});
     }
     void joins_by_own_line() {
         const char* protocol = pick({"SIP", "TSIP", "H323-"});
@@ -336,6 +342,29 @@ private:
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
         waits(100);
     }
+    // Calls a group of Anna, Bob and, over the line, Carol.
+    void calls_team(phone_user& who) {
+        const std::array members{&people_[0], &people_[1], &people_[4]};
+        if (!talks_.of(who).empty() || std::ranges::any_of(members, [&](phone_user* each) {
+                return each == &who || !talks_.of(*each).empty() || forwards_.contains(each);
+            }))
+            return;
+        tell(lib_string("%s calls the team", who.name));
+        conversation& out = dials(who, is_north(who) ? "80" : "080", who.is_secret ? "R" : "");
+        lamps_show_any_number_ = true;
+        if (who.is_secret)
+            secret_.insert(&out);
+        std::map<phone_user*, conversation*> ringing;
+        for (phone_user* each : members)
+            ringing[each] = &rings_at(*each);
+        waits(pick({10, 500, 3000}));
+        phone_user& first = *one_of(members);
+        talks_.push_back({{&who, &out}, {&first, ringing[&first]}});
+        answers(talks_.back());
+        for (const auto& [member, call] : ringing)
+            if (call->over == (member == &first))
+                wrong("the wrong phone of a team rings", member->name);
+    }
     // Dials a number that nobody has, or only the beginning of one.
     void misdials(phone_user& who) {
         if (!talks_.of(who).empty())
@@ -343,10 +372,7 @@ private:
         const char* number = pick({"99", "099", "0", "5", "05", "519", "0519", "1", "01", "7"});
         const uint32_t seconds = pick({0, 2, 60});
         tell(lib_string("%s dials %s, and listens for %u s", who.name, number, seconds));
-        const char* own = who.is_secret ? "R" : "";
-        conversation& out =
-            dials_slowly_ ? dials_slowly(who, number, own) : who.phone->dial(number, own);
-        dialled_[&out] = number;
+        conversation& out = dials(who, number, who.is_secret ? "R" : "");
         lamps_show_any_number_ = true;
         waits(seconds * ticks_per_second);
         if (seconds == 60 && !dials_slowly_ && !out.over)
