@@ -68,7 +68,8 @@ protected:
         return std::ranges::any_of(talks_, [](const a_talk& each) { return !each.answered; });
     }
     void time_passes() {
-        const auto seconds = static_cast<uint32_t>(below(any_phone_rings() ? 60 : 120));
+        const unsigned longest = any_phone_rings() ? 60 : one_in(8) ? 8000 : 120;
+        const auto seconds = static_cast<uint32_t>(below(longest));
         tell(lib_string("%u s", seconds));
         waits(seconds * ticks_per_second);
     }
