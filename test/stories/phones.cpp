@@ -6,6 +6,7 @@
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
 #include "test/stories/people_with_phones.h"
+#include "test/stories/phone_codecs.h"
 #include "test/unit/system/outside_line.h"
 
 namespace tarv_os {
@@ -14,7 +15,8 @@ namespace {
 
 class phones : public people_with_phones {
 public:
-    explicit phones(unsigned seed) : people_with_phones(seed, make_people()), habits_(seed + 2) {
+    explicit phones(unsigned seed)
+        : people_with_phones(seed, make_people()), habits_(seed + 2), codecs_(seed) {
         one_of(people_).holds_by_notice = true;
         run_for(10 * ticks_per_second);
         for (phone_user& each : people_)
@@ -22,6 +24,8 @@ public:
                 give_phone(each);
         line_.emplace(rig_);
         people_.back().phone.reset(new desk_phone(line_->add_phone()));
+        tell("a stranger has a phone outside");
+        people_.back().phone->codecs = codecs_.next();
         run_for(60 * ticks_per_second);
         line_->forget_records();
         alive_before_ = rig_.alive();
@@ -73,6 +77,7 @@ private:
                                           who.name, who.password, keying)));
         tell(lib_string("%s has %s%s%s", who.name, has_sip ? "SIP" : "H.323", name,
                         &device == &rig_.first ? "" : ", in the PBX's device"));
+        who.phone->codecs = codecs_.next();
     }
 
     // The phone outside has two numbers, 777 and 778. If it joins two calls, both users see each
@@ -199,6 +204,7 @@ private:
     }
 
     chance habits_; // draws what the story doesn't tell
+    phone_codecs codecs_;
     const bool network_fails_ = one_in(3);
     uint32_t repaired_at_ = 0; // when the network worked again
     // Sessions that aren't refreshed in time end, so stories in which the network fails have no

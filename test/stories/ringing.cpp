@@ -2,6 +2,7 @@
 // unless it is told that the called side sends a tone. Then it plays what arrives.
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/colleagues.h"
+#include "test/stories/phone_codecs.h"
 #include "test/stories/story.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/relay_rig.h"
@@ -37,7 +38,7 @@ struct called_phone {
 
 class ringing_phones : public story {
 public:
-    explicit ringing_phones(unsigned seed) : story(seed) {
+    explicit ringing_phones(unsigned seed) : story(seed), codecs_(seed) {
         rig_.kernel.unique_id_step = 1; // joined H.323 channels compare these numbers
         for (const auto& [host, addr] : {std::pair("RINGING_PBX", pbx_addr),
                                          {"RINGING_PHONES", phones_addr},
@@ -133,6 +134,7 @@ private:
                                          .alias = h323_aliases(user),
                                          .key = stack.protect_password(password.c_str()),
                                          .options = voip_option::send_facilities})});
+        phones_.back().phone->codecs = codecs_.next();
     }
     // The line belongs to a SIP provider, and a relay connects it with the PBX.
     void add_provider(ringing how) {
@@ -155,6 +157,7 @@ private:
                  provider_in(*stacks_[2]),
                  signaling_config{
                      .addr = relay_addr, .port = 5070, .options = voip_option::send_facilities})});
+        phones_.back().phone->codecs = codecs_.next();
     }
 
     // ---- Called phones
@@ -177,7 +180,7 @@ private:
         tell(lib_string("  %s rings", at.name));
         event how = sig_event_alert{};
         if (at.how == ringing::names_media)
-            how = sig_event_alert{.media = desk_phone::own_media(channels_command::select)};
+            how = sig_event_alert{.media = at.phone->own_media(channels_command::select)};
         if (at.how == ringing::tone)
             how = sig_event_call_proc{};
         called_.push_back({&at, &at.phone->ring(std::move(how))});
@@ -191,7 +194,7 @@ private:
         tell(lib_string("  %s sends a tone", which.at->name));
         which.sends_tone = true;
         ++changes_;
-        const auto media = [] { return desk_phone::own_media(channels_command::select); };
+        const auto media = [&] { return which.at->phone->own_media(channels_command::select); };
         which.call->handle.send(
             one_in(2) ? event(sig_event_alert{.media = media(), .in_band_info = true})
                       : event(sig_event_progress{.media = media(), .in_band_info = true}));
@@ -335,6 +338,7 @@ private:
             wrong("waits for nobody", caller_->name);
     }
 
+    phone_codecs codecs_;
     client_rig rig_;
     memory_network net_;
     // SIP and H.323 of the PBX, then those of the phones and of the relay, and the phones' media.

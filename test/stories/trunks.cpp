@@ -11,6 +11,7 @@
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_table.h"
 #include "test/stories/people_with_phones.h"
+#include "test/stories/phone_codecs.h"
 #include "test/unit/rig/device_certificate.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/living_objects.h"
@@ -59,7 +60,7 @@ media_channel* make_in_its_office(media_user& user, const rtp_channel_config& co
 
 class trunks : public people_with_phones {
 public:
-    explicit trunks(unsigned seed) : people_with_phones(seed, make_people()) {
+    explicit trunks(unsigned seed) : people_with_phones(seed, make_people()), codecs_(seed) {
         surroundings_.kernel.random_step = surroundings_.kernel.unique_id_step = 1;
         surroundings_.kernel.srtp_mips = 1000;
         rtp_channels = make_in_its_office;
@@ -313,6 +314,7 @@ private:
                         : octets(),
              .options = voip_option::send_facilities},
             srtp_keying::no_srtp, kind.call_options));
+        who.phone->codecs = codecs_.next();
     }
     pbx_user& user_of(const phone_user& who) const {
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
@@ -451,6 +453,7 @@ private:
         answers(talks_.back());
     }
 
+    phone_codecs codecs_;
     pbx_surroundings surroundings_;
     memory_network network_;
     office_device north_{network_, 1}, south_{network_, 2}, between_{network_, 3},

@@ -58,10 +58,18 @@ class speaking_endpoint : public jitter_buffer {
 public:
     speaking_endpoint() : jitter_buffer("ENDPOINT", nullptr, false) {}
 
-    void configure_g711() { configure({media_type::g711a, 20, 160, 0, 60, 120}); }
+    void configure_for(uint16_t coder) {
+        const uint8_t type = channel_coder_to_media_coder(coder);
+        frame_bytes_ = type == media_type::g729 ? 10 : 160;
+        const uint32_t samples = configure({type, 20, frame_bytes_, 0, 60, 120});
+        frames_per_tick_ = samples ? 160 / samples : 0;
+    }
+    void configure_g711() { configure_for(coder::g711a); }
     void tick() {
-        send_frame();
-        play(delivery::play_out);
+        for (uint32_t frame = 0; frame < frames_per_tick_; ++frame) {
+            send_frame();
+            play(delivery::play_out);
+        }
     }
 
     std::string to_send; // one character per frame
@@ -74,14 +82,16 @@ private:
     size_t produce(std::span<uint8_t> room) override {
         if (to_send.empty())
             return 0;
-        std::ranges::fill(room.first(160), to_send.front());
+        std::ranges::fill(room.first(frame_bytes_), to_send.front());
         to_send.erase(0, 1);
-        return 160;
+        return frame_bytes_;
     }
     void play_out(byte_view frame) override { played += frame.empty() ? '.' : frame.back(); }
     void channel_init(const coder_config& config) override { init = config; }
     packet get_channels() override { return descriptor; }
     void jb_closed() override { closed = true; }
+
+    uint32_t frame_bytes_ = 160, frames_per_tick_ = 1;
 };
 
 // A host with a media module. Once created, it creates the media channels of all modules.

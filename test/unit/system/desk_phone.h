@@ -18,7 +18,7 @@ public:
     // One call of the phone. The object remains after the call has ended.
     struct conversation {
         conversation(desk_phone& phone, context_t number) : handle(phone, number) {
-            ear.descriptor = own_channels();
+            ear.descriptor = phone.own_channels();
             ear.bind(phone, number);
         }
 
@@ -56,6 +56,8 @@ public:
         line_ = {};
         serial_queue_run();
     }
+
+    std::vector<uint16_t> codecs{coder::g711a}; // the preferred one first
 
     bool is_registered() const { return registered_; }
     std::vector<conversation*> open_calls() {
@@ -186,7 +188,7 @@ public:
         return audio_passes(one, other) == std::pair(false, false);
     }
 
-    static call_media own_media(channels_command command) { return {own_channels(), command, -1}; }
+    call_media own_media(channels_command command) const { return {own_channels(), command, -1}; }
     // Asks the PBX for a service.
     static void ask(conversation& of, event facility) {
         of.handle.send(
@@ -210,9 +212,10 @@ private:
             run_for(1);
         }
     }
-    static packet own_channels() {
+    packet own_channels() const {
         channels own{.type = channels_type::local};
-        own.add_coder({.coder = coder::g711a, .rate = 8000, .pt = 8});
+        for (uint16_t each : codecs)
+            own.add_coder({.coder = each, .rate = 8000, .pt = coder_payload_type(each, 8000)});
         own.add_coder({.coder = coder::dtmf, .rate = 8000, .pt = 101});
         return own.encode();
     }
@@ -238,7 +241,7 @@ private:
         made.handle.create_channel(channel_kind::audio, "CHANNEL");
         made.handle.create_facility_entity("FTY");
         made.handle.send_to_channel(channel_event_init{
-            {.coder = coder::g711a,
+            {.coder = codecs.front(),
              .frame = 20,
              .srtp = keying_ == srtp_keying::no_srtp ? srtp_suite::none : srtp_suite::aes128_80,
              .keying = keying_}});
@@ -273,7 +276,7 @@ private:
     }
     void pass_to_ear(conversation& of, event e) {
         if (const auto* init = e.as<channel_event_init>(); init && init->config.coder)
-            of.ear.configure_g711();
+            of.ear.configure_for(init->config.coder);
         send(of.ear, std::move(e));
     }
 
