@@ -86,6 +86,28 @@ std::optional<size_t> channels::match_first(const channels& other) {
     return {};
 }
 
+// The first audio codec in `from` that `other` has, too. Returns 0 if there is none.
+static uint16_t first_common_audio(const channels& from, const channels& other) {
+    for (const coder_entry& entry : from.coders)
+        if (coder_bit(entry.coder) & audio_coders &&
+            std::ranges::any_of(other.coders, [&](const coder_entry& each) {
+                return coder_compatible(entry.coder, each.coder, coder_match::exclusive);
+            }))
+            return entry.coder;
+    return 0;
+}
+
+uint16_t channels::coder_for_crossed_offer(const channels& other) const {
+    const auto prefers_fax = [](const channels& side) {
+        return !side.coders.empty() && coder_bit(side.coders.front().coder) & t38_coders;
+    };
+    if (prefers_fax(*this) || prefers_fax(other))
+        return 0;
+    const uint16_t wanted_here = first_common_audio(*this, other),
+                   wanted_there = first_common_audio(other, *this);
+    return wanted_here == wanted_there ? 0 : std::min(wanted_here, wanted_there);
+}
+
 // ---- ICE
 
 static std::string random_characters(size_t n) {

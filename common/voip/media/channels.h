@@ -132,6 +132,10 @@ struct channels {
     // Finds the first codec in `other` that this descriptor supports, and moves it to the front
     // here. Returns its index in `other`, or none.
     std::optional<size_t> match_first(const channels& other);
+    // If two offers cross, each side answers the other's offer, and both must select the same audio
+    // codec. If they prefer different ones of their common codecs, returns the one with the lower
+    // number. Otherwise, or if one side prefers fax, returns 0.
+    uint16_t coder_for_crossed_offer(const channels& other) const;
     void new_ice_credentials(); // for audio and T.38
 };
 

@@ -228,12 +228,16 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
 // call layer has given new capabilities, our answer keeps the ICE credentials of our proposal.
 packet_list fast_connect::answer_proposal(const call_media& user) {
     const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
-    if (!std::exchange(own_proposal_pending_, false) || user.channels)
+    const bool cross = std::exchange(own_proposal_pending_, false);
+    if (!cross || user.channels)
         session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
     if (local_.own().coders.empty() || !choose_keys())
         return {};
+    const uint16_t neutral = cross ? local_.own().coder_for_crossed_offer(peer_) : 0;
+    if (neutral)
+        local_.prefer(neutral);
     auto answer = select_answer(peer_, local_.own(),
-                                {.peers_preference = local_.ends_here() && !nearby,
+                                {.peers_preference = !neutral && local_.ends_here() && !nearby,
                                  .peers_packet_times = local_.ends_here(),
                                  .peers_dtmf_type = local_.is_local()},
                                 user.faststart, rules());

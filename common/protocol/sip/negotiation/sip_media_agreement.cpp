@@ -68,7 +68,13 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     const coder_config& general = channel.preferences.general();
     const bool elsewhere =
         !local_answer && &channel.get_preferences(sdp::first_addr(peer)) == &general;
-    const bool follow_answer = !peer_offered || elsewhere;
+    // The caller's first offer crosses no other: the call layer's offer is then only an answer.
+    const bool cross =
+        descriptions_.change.offers_cross && !sip_is_unanswered(call_.invites.opening());
+    const uint16_t neutral = cross ? app.coder_for_crossed_offer(peer) : 0;
+    if (neutral)
+        channels_prefer_coder(app, {.coder = neutral});
+    const bool follow_answer = !peer_offered || elsewhere || neutral;
     channel.note_function("coder_selection", "Follow %s %s's coder preference ...",
                           peer_offered == follow_answer ? "app" : "network",
                           follow_answer ? "answer" : "offer");

@@ -319,6 +319,19 @@ TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
     EXPECT_EQ(phone.rtp()->credentials_drawn, before + 1);
 }
 
+TEST(h323_channel, where_proposals_cross_both_sides_select_the_same_codec) {
+    const uint16_t one[] = {coder::g722, coder::g711u, coder::g711a},
+                   other[] = {coder::g729a, coder::g711a, coder::g711u};
+    channel_rig rig;
+    leg &a = rig.add({.coder = coder::g722, .frame = 20}),
+        &b = rig.add({.coder = coder::g729a, .frame = 20});
+    rig.connect(a, b, rig.own_media(one), rig.own_media(other));
+    a.order(leg::channels_facility, {rig.own_media(one), channels_command::proposal});
+    b.order(leg::channels_facility, {rig.own_media(other), channels_command::proposal});
+    serial_queue_run();
+    expect_media(a, b, media_type::g711a);
+}
+
 // The relay answers the phone's proposal although the phone hasn't answered the relay's proposal.
 TEST(h323_channel, where_proposals_cross_a_relay_answers_with_its_own_port) {
     channel_rig rig;

@@ -631,6 +631,28 @@ TEST(sip_media, crossing_offers_of_opus_answer_each_other) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4002 RTP/AVP 96");
 }
 
+// An H.323 phone without fast start answers a new call with an offer. That isn't a crossing.
+TEST(sip_media, an_offer_that_answers_a_new_call_leaves_the_caller_its_codec) {
+    sip_gateway_rig rig;
+    rig.connect_incoming(offering("m=audio 6000 RTP/AVP 0 8"),
+                         sdp_media("m=audio 4000 RTP/AVP 8 0", proposal));
+    EXPECT_HAS(rig.last("200").body(), "m=audio 4000 RTP/AVP 0 ");
+}
+
+// The other leg answers its phone in the same way. Both phones then use the same codec, although
+// they prefer different ones.
+TEST(sip_media, crossing_offers_select_one_codec) {
+    for (const auto& [of_peer, of_app, common] :
+         {std::tuple("0 18 8", "8 0", 8), {"8 0", "0 18 8", 8}, {"9 0 8", "18 0 8", 0}}) {
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming(offering("m=audio 6000 RTP/AVP 8"),
+                                             sdp_media("m=audio 4000 RTP/AVP 8", select));
+        rig.request("INVITE", offering(lib_string("m=audio 6002 RTP/AVP %s", of_peer), 2));
+        app.send_media(sdp_media(lib_string("m=audio 4002 RTP/AVP %s", of_app), proposal));
+        EXPECT_HAS(rig.last("200").body(), lib_string("m=audio 4002 RTP/AVP %i ", common));
+    }
+}
+
 // The other phone has closed its plain RTP. If that counted as a change, each leg would ask its
 // phone for another offer, and these would cross again, without end.
 TEST(sip_media, after_crossing_offers_a_closed_stream_is_no_change) {
