@@ -208,6 +208,10 @@ void fast_connect::command(const call_media& user) {
             return;
         local_.set_own(user.channels);
         refuse_unknown_codecs();
+        // The other leg has answered an earlier offer, and its answer to this one follows. None
+        // follows if its phone has selected a codec that wasn't offered. Both then stay silent.
+        if (local_.other_leg_chooses() && !has_common_codec(peer_, local_.own()))
+            return;
         if (packet_list answer = answer_proposal(user); !answer.empty())
             send(efc::selection, std::move(answer), features::replacement);
         return;

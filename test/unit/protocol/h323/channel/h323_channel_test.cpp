@@ -332,6 +332,32 @@ TEST(h323_channel, where_proposals_cross_both_sides_select_the_same_codec) {
     expect_media(a, b, media_type::g711a);
 }
 
+// A SIP phone on the other leg answers an earlier offer first. Then it answers the proposal of the
+// H.323 phone, which no longer has the earlier codec.
+TEST(h323_channel, ignores_an_outdated_answer_of_the_other_leg) {
+    const uint16_t both[] = {coder::g722, coder::g711a}, alaw[] = {coder::g711a};
+    const auto answer = [](uint16_t codec) {
+        return call_media{
+            descriptor_of(channels_type::remote, {codec}, {ip_addr::v4(198, 51, 100, 1), 4000}),
+            channels_command::select};
+    };
+    channel_rig rig;
+    leg &phone = rig.add(), &line = rig.add();
+    rig.connect(phone, line, rig.own_media(both), answer(coder::g722).channels);
+    line.logic = [&](event& e) {
+        const auto* asked = e.as<sig_event_channels>();
+        if (asked && asked->media.command == channels_command::proposal)
+            for (const uint16_t codec : both)
+                line.order(leg::channels_facility, answer(codec));
+    };
+    phone.tell(channel_event_pause{});
+    serial_queue_run();
+    phone.tell(channel_event_unpause_done{.channels = rig.own_media(alaw)});
+    serial_queue_run();
+    EXPECT_EQ(phone.alarms + line.alarms, "");
+    EXPECT_EQ(phone.sends_to().port, 4000);
+}
+
 // The relay answers the phone's proposal although the phone hasn't answered the relay's proposal.
 TEST(h323_channel, where_proposals_cross_a_relay_answers_with_its_own_port) {
     channel_rig rig;
