@@ -191,7 +191,7 @@ void channels_prefer_coder(channels& record, const coder_entry& preferred) {
     const bool fax_wanted = coder_among(t38_coders, preferred.coder);
     std::ranges::stable_sort(record.coders, {}, [&](const coder_entry& entry) {
         const bool same_rate = !entry.rate || !preferred.rate || entry.rate == preferred.rate;
-        if (entry.coder == preferred.coder && same_rate)
+        if (coders_match(entry.coder, preferred.coder) && same_rate)
             return 0;
         return coder_among(t38_coders, entry.coder) == fax_wanted ? 1 : 2;
     });

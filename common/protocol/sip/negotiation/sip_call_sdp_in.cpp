@@ -42,6 +42,7 @@ private:
     bool leaves_silence() const;
     bool is_protected() const; // true if both sides have agreed on SRTP
     void answer_closed_fax();
+    void use_offered_codec();
     void answer_inactive();
     result answer_as_before();
 
@@ -208,12 +209,37 @@ bool received_sdp::is_protected() const {
            (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
 }
 
+// Our last description may lack the first codec of this offer. If it was an answer, it may even
+// lack all of them, but the next answer must have one.
+void received_sdp::use_offered_codec() {
+    const auto is_open = [](const coder_entry& entry) {
+        return entry_has_port(entry) && entry.coder != coder::unknown_audio &&
+               coder_among(audio_coders, entry.coder);
+    };
+    const auto is_ours = [&](const coder_entry& offered) {
+        return is_open(offered) &&
+               std::ranges::any_of(app_.record.coders, [&](const coder_entry& own) {
+                   return coders_match(own.coder, offered.coder);
+               });
+    };
+    const auto common = std::ranges::find_if(record_.coders, is_ours),
+               offered = std::ranges::find_if(record_.coders, is_open),
+               own = std::ranges::find_if(app_.record.coders, is_open);
+    if (common != record_.coders.end())
+        return channels_prefer_coder(app_.record, *common);
+    if (offered == record_.coders.end() || own == app_.record.coders.end())
+        return channels_prefer_coder(app_.record, record_.coders.front());
+    own->coder = offered->coder;
+    own->rate = offered->rate;
+    own->pt = offered->pt;
+}
+
 void received_sdp::answer_inactive() {
     const bool srtp = channels_has_srtp(record_) && (is_protected() || !session_->has_plain_rtp);
     adopt_variants();
     exchange_.set_offerer(sip_side::peer);
     app_.keep_srtp_variant(srtp);
-    channels_prefer_coder(app_.record, record_.coders.front());
+    use_offered_codec();
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
         descriptions_.agreed = {}; // a new agreement on a key is needed when the audio resumes
     app_.next_version();

@@ -653,6 +653,19 @@ TEST(sip_media, crossing_offers_select_one_codec) {
     }
 }
 
+// The last description of the call layer may lack the codecs of a new offer.
+TEST(sip_media, a_hold_is_answered_with_an_offered_codec) {
+    for (const auto& [offered, answered] :
+         {std::pair("18 8", " 18 "), {"9 18", " 18 "}, {"9", " 9 "}}) {
+        sip_gateway_rig rig;
+        rig.connect_outgoing(sdp_media("m=audio 4000 RTP/AVP 0 18", proposal),
+                             offering("m=audio 6000 RTP/AVP 0"));
+        rig.request("INVITE",
+                    offering(lib_string("m=audio 6000 RTP/AVP %s;a=inactive", offered), 2));
+        EXPECT_HAS(rig.last("200").body(), lib_string("m=audio 4000 RTP/AVP%s", answered));
+    }
+}
+
 // The other phone has closed its plain RTP. If that counted as a change, each leg would ask its
 // phone for another offer, and these would cross again, without end.
 TEST(sip_media, after_crossing_offers_a_closed_stream_is_no_change) {
