@@ -197,7 +197,7 @@ void h323_channel::h245_recv(packet_list messages) {
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);
             if (outcome == h245_session::outcome::selected && offer_ == offer::owed) {
-                selected.command = channels_command::proposal;
+                selected = running_.offer();
                 offer_ = offer::sent;
             }
             if (outcome != h245_session::outcome::media_changed)

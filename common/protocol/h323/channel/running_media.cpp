@@ -18,6 +18,30 @@ call_media running_media::selected(const channels* peer) const {
             .command = channels_command::select};
 }
 
+call_media running_media::offer() const {
+    channels offer = session_.media.selected().descriptor(descriptor_type(), nullptr);
+    const channels* peer = session_.capabilities().peer();
+    // During a fax, the peer doesn't receive audio at this port.
+    const bool has_audio =
+        !offer.coders.empty() && coder_bit(offer.coders.front().coder) & audio_coders;
+    if (offer.type == channels_type::remote && peer && has_audio) {
+        size_t place = 0;
+        for (const coder_entry& entry : peer->coders) {
+            const auto is_known = [&](const coder_entry& offered) {
+                return coder_compatible(entry.coder, offered.coder, coder_match::exclusive);
+            };
+            if (!(coder_bit(entry.coder) & audio_coders) ||
+                std::ranges::any_of(offer.coders, is_known))
+                continue;
+            coder_entry added = offer.coders.front();
+            added.coder = entry.coder;
+            added.pt = 0;
+            offer.insert_coder(++place, added);
+        }
+    }
+    return {.channels = offer.encode(), .command = channels_command::proposal};
+}
+
 call_media running_media::refusal() const {
     call_media earlier = selected();
     earlier.refusal = media_refusal::refused;

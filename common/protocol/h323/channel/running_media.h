@@ -38,6 +38,10 @@ public:
     // for the other leg.
     call_media media_update(const channels* peer = nullptr, cause why = cause::change);
     call_media selected(const channels* peer = nullptr) const; // returns the same media again
+    // Returns an offer of the peer's media. If audio is running, the offer has all audio codecs of
+    // the peer, because the other leg may lack the running one. A relay can't change its codec, so
+    // it offers only that.
+    call_media offer() const;
     call_media refusal() const; // the same media, because the peer has refused to change them
     void add_statistics(const channel_event_media_statistics& report);
     void wait_for_answer() { begins_again_ = true; } // after a failure

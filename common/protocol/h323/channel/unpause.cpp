@@ -139,7 +139,9 @@ void h323_channel::reply(channels_command command) {
     call_media present = present_media();
     if (command == request) {
         offer_ = offer::sent;
-        if (present.command == select)
+        if (session_.where() != phase::paused)
+            present = running_.offer();
+        else if (present.command == select)
             present.command = proposal;
     }
     call_.deliver(sig_event_channels{std::move(present)});

@@ -284,6 +284,27 @@ TEST(h323_channel, the_call_goes_on_if_a_switch_to_fax_is_refused) {
     EXPECT_EQ(machine.heard.last<sig_event_channels>().media.refusal, media_refusal::refused);
 }
 
+// The audio would go to the port of the fax.
+TEST(h323_channel, an_offer_that_is_requested_during_a_fax_has_no_audio) {
+    const uint16_t own[] = {coder::g711a, coder::g711u, coder::t38udp};
+    const auto media = [](std::initializer_list<uint16_t> coders) {
+        return descriptor_of(channels_type::remote, coders, {ip_addr::v4(10, 0, 0, 9), 6000});
+    };
+    channel_rig rig;
+    leg &machine = rig.add(), &line = rig.add();
+    machine.settings = line.settings = {.tunneling = true};
+    rig.connect(machine, line, rig.own_media(own), media({coder::g711a, coder::t38udp}));
+    line.order(leg::channels_facility, {media({coder::t38udp}), channels_command::proposal});
+    run_for(ticks_per_second);
+    line.order(leg::channels_facility, {.command = channels_command::request});
+    serial_queue_run();
+    const call_media& offer = line.heard.last<sig_event_channels>().media;
+    EXPECT_EQ(offer.command, channels_command::proposal);
+    const channels offered = channels::decode(offer.channels);
+    ASSERT_EQ(offered.coders.size(), 1u);
+    EXPECT_EQ(offered.coders.front().coder, coder::t38udp);
+}
+
 // A transferred party is retrieved at once, but gets new media only when somebody answers.
 TEST(h323_channel, only_media_that_began_during_a_hold_may_fail_after_it) {
     channel_rig rig;

@@ -437,6 +437,8 @@ TEST(h323_unpause, a_party_that_has_requested_an_offer_early_still_gets_one) {
         const call_media& offer = box.bert.heard.last<sig_event_channels>().media;
         EXPECT_EQ(offer.command, channels_command::proposal);
         EXPECT_EQ(first_port_of(offer), box.anna.receives_at().port);
+        EXPECT_TRUE(
+            channels::decode(offer.channels).find_coder(coder::g711u)); // not only one codec
     }
 }
 
