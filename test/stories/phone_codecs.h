@@ -13,10 +13,13 @@ public:
     // The lists don't change what else happens in the story.
     explicit phone_codecs(unsigned seed) : chance(seed + 100) {}
 
+    static inline const std::vector<uint16_t> all{coder::g711a, coder::g722, coder::g711u,
+                                                  coder::g729a};
+
     std::vector<uint16_t> next() { // the preferred codec comes first
-        std::vector<uint16_t> codecs{coder::g711a};
-        for (uint16_t each : {coder::g722, coder::g711u, coder::g729a})
-            if (one_in(2))
+        std::vector<uint16_t> codecs;
+        for (uint16_t each : all)
+            if (codecs.empty() || one_in(2))
                 codecs.insert(codecs.begin() + static_cast<ptrdiff_t>(below(codecs.size() + 1)),
                               each);
         std::string names;

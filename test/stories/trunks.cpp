@@ -314,7 +314,8 @@ private:
                         : octets(),
              .options = voip_option::send_facilities},
             srtp_keying::no_srtp, kind.call_options));
-        who.phone->codecs = codecs_.next();
+        const bool has_efc = has_sip || &kind == &h323_phone_kinds[0];
+        who.phone->codecs = has_efc && !who.plays_music ? codecs_.next() : phone_codecs::all;
     }
     pbx_user& user_of(const phone_user& who) const {
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
