@@ -161,17 +161,19 @@ void httpclient_i::request_http(url_context context, httpclient_event_request re
             open && !connection && open->matches(route))
             connection = open;
     log(lib_string("%s instance", connection ? "reuse" : "create"));
-    if (!connection)
+    if (!connection) {
         connection = new http_get(*this, context, route);
+    }
     connection->request(
         {std::move(request), std::move(target), redirects, route.proxy && !route.https});
 }
 
 url_get* httpclient_i::find(url_context context) const {
+    url_get* found = nullptr;
     for (url_get& each : requests_)
-        if (each.has_context(context))
-            return &each;
-    return nullptr;
+        if (each.has_context(context) && (!found || (found->has_ended() && !each.has_ended())))
+            found = &each;
+    return found;
 }
 
 // Finds the request for an operation of its owner. Returns null if it has ended in the meantime.

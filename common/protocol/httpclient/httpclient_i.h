@@ -29,6 +29,7 @@ public:
     virtual void recv_next() = 0;
     virtual void close() = 0;
 
+    bool has_ended() const { return end_delivered_; } // its connection may still be open
     bool has_context(url_context wanted) const { return !handed_over_ && context_ == wanted; }
     uint32_t get_error() const { return error_; }
 
@@ -75,7 +76,7 @@ private:
     httpclient_i(httpclient_provider& provider, const httpclient_services& services,
                  httpclient& user, const char* name);
 
-    // Newest request with that context; null if there is none.
+    // Newest request with that context. One that has ended is returned only if there is no other.
     url_get* find(url_context context) const;
     url_get* find_for(url_context context, const char* operation) const;
     bool request_local_file(url_context context, httpclient_event_request& request,

@@ -119,6 +119,24 @@ TEST_F(http_client, sends_nothing_more_to_a_server_that_is_closing_the_connectio
     EXPECT_EQ(played.read(), "");
 }
 
+// The connection to the first server is older than the one to the second, which stays open, too.
+TEST_F(http_client, returns_to_the_first_of_two_servers) {
+    fetcher user;
+    user.get("a.example:81/");
+    serve(ok_empty);
+    user.get("a.example/r.htm");
+    user.ask(httpclient_event_request{.method = httpclient_method::put,
+                                      .url = "a.example:81/",
+                                      .body = packet("ab"),
+                                      .content_length = 4});
+    played.read();
+    user.ask(httpclient_event_send{packet("cd")});
+    EXPECT_EQ(played.read(), "cd");
+    for (const char* piece : {"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nx", "y"})
+        serve(piece);
+    EXPECT_EQ(user.received(), "200:xy.");
+}
+
 TEST_F(http_client, answers_challenges) {
     kernel.random = 0x0a4f113b;
     fetcher user;
