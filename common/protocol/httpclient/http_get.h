@@ -32,6 +32,7 @@ public:
     void send_data(packet data) override;
     void recv_next() override { post_receive(); }
     void close() override;
+    bool is_idle_at_proxy() const override { return route_.proxy && has_ended() && !closed_; }
 
 private:
     using body_mode = http_request_text::body_mode;

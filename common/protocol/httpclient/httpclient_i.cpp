@@ -163,9 +163,20 @@ void httpclient_i::request_http(url_context context, httpclient_event_request re
     log(lib_string("%s instance", connection ? "reuse" : "create"));
     if (!connection) {
         connection = new http_get(*this, context, route);
+        close_surplus();
     }
     connection->request(
         {std::move(request), std::move(target), redirects, route.proxy && !route.https});
+}
+
+// A connection through a proxy is never used again, and stays open until the proxy closes it. A
+// file that is read in many parts would occupy the whole proxy.
+void httpclient_i::close_surplus() {
+    constexpr size_t most_idle = 8;
+    size_t idle = 0;
+    for (url_get& each : requests_)
+        if (each.is_idle_at_proxy() && ++idle > most_idle)
+            each.close();
 }
 
 url_get* httpclient_i::find(url_context context) const {

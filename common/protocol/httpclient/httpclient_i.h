@@ -28,6 +28,7 @@ public:
     virtual void send_data(packet data) = 0;
     virtual void recv_next() = 0;
     virtual void close() = 0;
+    virtual bool is_idle_at_proxy() const { return false; }
 
     bool has_ended() const { return end_delivered_; } // its connection may still be open
     bool has_context(url_context wanted) const { return !handed_over_ && context_ == wanted; }
@@ -83,6 +84,7 @@ private:
                             const http_target& target);
     void request_http(url_context context, httpclient_event_request request, http_target target,
                       int redirects);
+    void close_surplus();
     void remove(url_get& request);
     void log(std::string_view what) const;
 

@@ -229,6 +229,15 @@ TEST_F(http_client, uses_proxies) {
     EXPECT_EQ(user.received(), "200:.");
 }
 
+TEST_F(http_client, leaves_few_connections_open_at_a_proxy) {
+    const httpfile page("p.htm", httpfile_type::static_file, httpfile_flag::is_public, "here");
+    start_client("PC PC DNS /proxy p.example /proxy-port 80");
+    fetcher user;
+    for (int i = 0; i < 50; ++i)
+        ASSERT_EQ(user.get("http://a.example/p.htm"), "200:here.");
+    EXPECT_LT(pc.socket_count(), 20u);
+}
+
 TEST_F(http_client, sends_nothing_to_a_server_with_another_name) {
     box.certificate_name = "a.example";
     box.certificate_dns_name = packet("c.example");
