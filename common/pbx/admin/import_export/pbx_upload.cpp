@@ -68,11 +68,18 @@ private:
     bool is_first_ = true;
 };
 
-// Workbooks and UTF-16 would be imported as hundreds of objects with meaningless names.
+constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
+
+// Workbooks, UTF-16 and column names with commas between them, as an English spreadsheet program
+// writes them, would be imported as hundreds of objects with meaningless names.
 bool is_no_table(std::string_view file) {
     constexpr std::string_view beginnings[] = {"PK\x03\x04", "\xd0\xcf\x11\xe0", "\xff\xfe",
                                                "\xfe\xff"};
-    return std::ranges::any_of(beginnings, [&](auto mark) { return file.starts_with(mark); });
+    const std::string_view rows = str::after_prefix(file, byte_order_mark).value_or(file);
+    const std::string_view first = rows.substr(0, rows.find_first_of("\r\n"));
+    return std::ranges::any_of(beginnings, [&](auto mark) { return file.starts_with(mark); }) ||
+           (table_rows::is_header(first) &&
+            (str::contains(first, ",&") || str::contains(first, ",\"&")));
 }
 
 bool table_upload::read_objects(std::string_view piece, bool last) {
@@ -100,7 +107,6 @@ bool table_upload::read_objects(std::string_view piece, bool last) {
 }
 
 void table_upload::read_row(std::string_view row) {
-    constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
     if (std::exchange(is_first_, false) && row.starts_with(byte_order_mark))
         row.remove_prefix(byte_order_mark.size());
     if (row.empty())

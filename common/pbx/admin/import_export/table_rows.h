@@ -15,6 +15,7 @@ public:
     table_rows(pbx_api& pbx, const admin_rights& rights);
 
     std::optional<pbx_object_update> read(std::string_view text); // none if the row isn't an object
+    static bool is_header(std::string_view text);                 // true if the row names columns
 
 private:
     struct column {
@@ -23,7 +24,6 @@ private:
         bool keeps_none = false; // an existing object without a value doesn't get the default
     };
 
-    static bool is_header(std::string_view text);
     void name_columns(const std::vector<std::string>& row);
     void set(pbx_object_update& update, const std::string& name, const std::string& value) const;
     static bool is_unchanged(const user_record* before, const column& column,

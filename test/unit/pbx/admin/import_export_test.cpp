@@ -327,7 +327,8 @@ TEST_F(object_import_export, rows_of_a_table) {
 
     EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
     EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
-    EXPECT_EQ(import(admin, "PK\x03\x04 a workbook"), "<info error=\"Decode error\"/>");
+    for (const char* other : {"PK\x03\x04 a workbook", "&cn,&e164\r\nzoe,70", "\"&cn\",\"&e164\""})
+        EXPECT_EQ(import(admin, other), "<info error=\"Decode error\"/>") << other;
 
     // An import changes only what the importing administrator, Ben, may change.
     put_user("ben", "",
