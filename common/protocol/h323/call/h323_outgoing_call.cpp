@@ -186,7 +186,7 @@ h323_call::verdict h323_outgoing_call::in_call_initiated(call_input& in) {
         data().set_cause(cause_channel_unavailable);
     if (const verdict next = peer_clears(in))
         return next;
-    if (in.is<sig_event_user_info>())
+    if (in.is<sig_event_user_info, sig_event_channels>())
         return defer(in);
     if (in.is_release())
         return release(in);

@@ -225,6 +225,17 @@ TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
     EXPECT_HAS(caller.received(), "SIG_CONN");
 }
 
+// A PBX passes on the media that a phone names in CALL PROCEEDING, but not the message itself.
+TEST_F(h323_trunk, a_reply_to_media_before_the_first_answer_arrives_later) {
+    app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
+    app_call& callee = to.accept();
+    callee.send(sig_event_channels{app_media(channels_command::proposal, 5000)});
+    EXPECT_EQ(first_port_of(caller.last<sig_event_channels>().media), 5000);
+    caller.send(sig_event_channels{app_media(channels_command::proposal, 6000)});
+    callee.send(sig_event_alert{});
+    EXPECT_EQ(first_port_of(callee.last<sig_event_channels>().media), 6000);
+}
+
 TEST_F(h323_trunk, the_options_of_the_call_decide_how_h245_is_carried) {
     using namespace call_option;
     constexpr uint32_t slow = h245_tunneling | no_efc, fast = h245_tunneling | faststart;
