@@ -21,6 +21,8 @@ struct phone_user {
     bool plays_music = false; // a source of music on hold
     bool holds_by_notice = false;
     bool has_sip = false;
+    bool names_media_first = false; // before it rings
+    bool is_of_other_maker = false; // has no lamps
     bool is_person() const { return !is_room && !plays_music; }
     bool is_dialled() const { return !is_secret && !plays_music; }
     std::unique_ptr<desk_phone> phone = {};
@@ -260,7 +262,15 @@ protected:
                 wrong("isn't called", called.name);
             waits(1);
         }
-        conversation& ringing = called.phone->ring();
+        conversation& ringing = called.phone->ring(
+            called.names_media_first ? event(sig_event_call_proc{.media = called.phone->own_media(
+                                                                     channels_command::select)})
+                                     : event(sig_event_alert{}));
+        if (called.names_media_first) {
+            waits(10);
+            ringing.handle.send(sig_event_alert{});
+            serial_queue_run();
+        }
         if (one_in(2)) {
             tell(lib_string("%s's phone names its media while it rings", called.name));
             called.phone->name_media(ringing);

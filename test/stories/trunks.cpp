@@ -60,13 +60,14 @@ media_channel* make_in_its_office(media_user& user, const rtp_channel_config& co
 
 class trunks : public people_with_phones {
 public:
-    explicit trunks(unsigned seed) : people_with_phones(seed, make_people()), codecs_(seed) {
+    explicit trunks(unsigned seed)
+        : people_with_phones(seed, make_people()), codecs_(seed), habits_(seed + 2) {
         surroundings_.kernel.random_step = surroundings_.kernel.unique_id_step = 1;
         surroundings_.kernel.srtp_mips = 1000;
         rtp_channels = make_in_its_office;
-        network_.watch_streams = [this](const memory_datagram& sent) { read(sent); };
-        network_.fate = [this](const memory_datagram& sent) {
-            read(sent);
+        network_.watch_streams = [this](memory_datagram& sent) { pass(sent); };
+        network_.fate = [this](memory_datagram& sent) {
+            pass(sent);
             return datagram_fate::arrives;
         };
         lamps_show_any_number_ = dials_slowly_ = one_in(3);
@@ -136,6 +137,18 @@ public:
     }
 
 private:
+    // Between the PBXs and H.323 phones of another maker, each message names another maker than
+    // ours. So both sides ignore what only devices of one maker understand.
+    void pass(memory_datagram& sent) const {
+        constexpr std::string_view ours("\xfe\0\x27\x0f", 4), other("\xb5\0\x12\x34", 4);
+        read(sent);
+        if (sent.from.addr != other_phones_.addr() && sent.to.addr != other_phones_.addr())
+            return;
+        std::string text = sent.data.str();
+        for (size_t at = 0; (at = text.find(ours, at)) != text.npos;)
+            text.replace(at, ours.size(), other);
+        sent.data = packet(text);
+    }
     // No SIP message to another phone, or on a line between the offices, may name the person whose
     // number is always withheld. H.323 phones and lines receive such a number with its restriction.
     void read(const memory_datagram& sent) const {
@@ -296,13 +309,18 @@ private:
         const bool has_sip = who.has_sip = one_in(2);
         const h323_phone_kind& kind = has_sip ? h323_phone_kinds[0] : one_of(h323_phone_kinds);
         who.holds_by_notice = one_in(3);
-        tell(lib_string("%s has %s%s", who.name,
+        who.names_media_first = habits_.one_in(4);
+        who.is_of_other_maker = !has_sip && who.is_person() && !who.is_secret && habits_.one_in(2);
+        tell(lib_string("%s has %s%s%s%s", who.name,
                         has_sip ? "SIP" : lib_string("H.323 with %s", kind.name),
+                        who.is_of_other_maker ? ", of another maker" : "",
+                        who.names_media_first ? ", names its media before it rings" : "",
                         who.holds_by_notice ? ", and holds by notice" : ""));
         const office_device& pbx = is_north(who) ? north_ : south_;
-        const office_device& phones = who.is_secret   ? secret_phone_
-                                      : is_north(who) ? north_phones_
-                                                      : south_phones_;
+        const office_device& phones = who.is_secret           ? secret_phone_
+                                      : who.is_of_other_maker ? other_phones_
+                                      : is_north(who)         ? north_phones_
+                                                              : south_phones_;
         who.phone.reset(new desk_phone(
             phones.stack(has_sip ? "SIP" : "H323-"),
             {.addr = pbx.addr(),
@@ -427,6 +445,8 @@ private:
     }
     // Each phone has lamps for the calls of the others at its PBX.
     void watches_others(phone_user& who) {
+        if (who.is_of_other_maker)
+            return;
         for (const phone_user& other : people_)
             if (&other != &who && other.is_person() && other.is_dialled() &&
                 is_north(who) == is_north(other))
@@ -455,10 +475,12 @@ private:
     }
 
     phone_codecs codecs_;
+    chance habits_; // draws the habits of phones, on which no other choice depends
     pbx_surroundings surroundings_;
     memory_network network_;
     office_device north_{network_, 1}, south_{network_, 2}, between_{network_, 3},
-        north_phones_{network_, 4}, south_phones_{network_, 5}, secret_phone_{network_, 6};
+        north_phones_{network_, 4}, south_phones_{network_, 5}, secret_phone_{network_, 6},
+        other_phones_{network_, 7};
     const bool is_shown_ = getenv("WIRE");
     const bool has_trunks_ = !one_in(4); // otherwise head office and branch
     const bool has_music_ = !one_in(4);  // otherwise the sources of music are busy

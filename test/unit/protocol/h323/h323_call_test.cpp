@@ -255,7 +255,7 @@ TEST_F(h323_trunk, the_options_of_the_call_decide_how_h245_is_carried) {
     };
     bool connects = false;
     const auto watch = net.watch_streams;
-    net.watch_streams = [&](const memory_datagram& sent) {
+    net.watch_streams = [&](memory_datagram& sent) {
         if (sent.from.port == 1720 || sent.to.port == 1720)
             watch(sent);
         else

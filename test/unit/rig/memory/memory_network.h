@@ -78,8 +78,8 @@ public:
 
     // Decides what happens to each datagram, and may change it. By default all datagrams arrive.
     std::function<datagram_fate(memory_datagram&)> fate;
-    // Called with all data that is sent on connections.
-    std::function<void(const memory_datagram&)> watch_streams;
+    // Called with all data that is sent on connections, which it may change.
+    std::function<void(memory_datagram&)> watch_streams;
     // If true, connections no longer report that sent data has left, so senders must wait.
     bool is_jammed = false;
     // Limits the bytes that a receiver gets at once, if it accepts partial data.
