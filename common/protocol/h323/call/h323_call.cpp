@@ -130,8 +130,6 @@ void h323_call::enter(h323_call_state next) {
     if (next == state_)
         return;
     state_ = next;
-    channel_.peer_media().rings =
-        next == h323_call_state::call_received || next == h323_call_state::incoming_proceeding;
     if (h323_channel* channel = channel_.get(); channel && next == h323_call_state::active)
         channel->answered();
     changed_in_replay_ = true;

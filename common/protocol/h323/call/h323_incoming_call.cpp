@@ -59,6 +59,7 @@ h323_call_state h323_incoming_call::on_setup(received_message& setup) {
         peer.offer = faststart_to_channels(media, {settings().h235_key(), data().credentials.key},
                                            signaling().provider().options().h245_trace);
         peer.update(media);
+        peer.rings = true;
         setup.media = peer.offer;
         setup.media.channel = any_channel;
     }
@@ -124,6 +125,7 @@ h323_call_state h323_incoming_call::answer(call_input& in) {
         return h323_call_state::call_received;
     }
     if (in.is<sig_event_conn>()) {
+        channel().peer_media().rings = false;
         if (messages().connect(in.e))
             return deliver(sig_event_conn_ack{}, h323_call_state::active);
         data().set_cause(cause_channel_unavailable); // otherwise the caller would wait forever

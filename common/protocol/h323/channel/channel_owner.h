@@ -24,7 +24,7 @@ struct h323_peer_media {
 
     call_media offer;       // offer in the peer's SETUP, until the channel reads it
     bool connected = false; // the peer has answered our SETUP
-    bool rings = false;     // the peer's call rings here
+    bool rings = false;     // the peer's call isn't answered yet
     bool holds = false;     // the peer holds the call
     bool is_held = false;   // our call layer holds the peer
     bool efc = false;

@@ -214,10 +214,8 @@ bool h323_channel::media_event(event& e) {
     } else if (const auto* heard = e.as<ph_event_dtmf_near>()) {
         send_bound(ph_event_dtmf{.digit = dtmf_digit(heard->digit)});
     } else if (const auto* failed = e.as<channel_event_media_config_failed>()) {
-        const h323_peer_media* peer = call_.peer_media();
-        if (failed->is_peer_silent() && peer && peer->rings)
-            running_.wait_for_answer();
-        else if (!running_.peer_may_have_closed())
+        const bool begins_again = failed->is_peer_silent() && running_.begin_again();
+        if (!begins_again && !running_.peer_may_have_closed())
             call_.media_config_failed();
     } else if (const auto* report = e.as<channel_event_media_statistics>()) {
         running_.add_statistics(*report);

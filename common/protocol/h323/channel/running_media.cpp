@@ -73,9 +73,31 @@ bool running_media::is_on_hold() const {
     return peer && (peer->holds || peer->is_held);
 }
 
+bool running_media::rings() const {
+    const h323_peer_media* peer = call_.peer_media();
+    return peer && peer->rings;
+}
+
+bool running_media::begin_again() {
+    if (!began_early_)
+        return false;
+    begins_again_ = true;
+    if (!rings())
+        answered();
+    return true;
+}
+
+void running_media::answered() {
+    if (!std::exchange(begins_again_, false))
+        return;
+    began_early_ = false;
+    engine_.bearer().media_config(config_);
+}
+
 void running_media::configure_media(const media_selection& selected, const channels* peer,
                                     const call_media& shown, bool answered) {
     began_during_hold_ = is_on_hold();
+    began_early_ = rings();
     begins_again_ = false;
     media_config& config = config_ = local_.engine_config(selected, peer);
     if (!selected.audio.coder) {

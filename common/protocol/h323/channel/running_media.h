@@ -44,11 +44,11 @@ public:
     call_media offer() const;
     call_media refusal() const; // the same media, because the peer has refused to change them
     void add_statistics(const channel_event_media_statistics& report);
-    void wait_for_answer() { begins_again_ = true; } // after a failure
-    void answered() {
-        if (std::exchange(begins_again_, false))
-            engine_.bearer().media_config(config_);
-    }
+    // Many callers get the media of a ringing phone only with the answer. If such media fail, they
+    // begin again with the answer, or at once if the call has been answered since. Returns false
+    // for media that began with the answer or later.
+    bool begin_again();
+    void answered();
 
     // A peer that holds the call or is on hold may have closed its media. The retrieval brings new
     // ones, but after a transfer only when the new party answers.
@@ -61,6 +61,7 @@ public:
 
 private:
     bool is_on_hold() const;
+    bool rings() const;
     void configure_media(const media_selection& selected, const channels* peer,
                          const call_media& shown, bool answered);
     void report(const media_selection& selected, const channels* peer, const char* security);
@@ -72,6 +73,7 @@ private:
     const bool ice_trace_;
     bool fast_start_used_ = false;
     bool began_during_hold_ = false;
+    bool began_early_ = false; // before the answer to an incoming call
     bool begins_again_ = false;
     media_config config_; // the last one
     media_statistics statistics_;

@@ -12,6 +12,7 @@ namespace tarv_os {
 const event_type* sip_app_media::handle(event& e) {
     const sip_channel* channel = call_.channel();
     private_event_media given;
+    last_.came_with_conn = e.is<sig_event_conn>();
     if (!channel || !channel->pause.unpausing()) {
         given = sip_read_media(e);
         last_.had_sdp = static_cast<bool>(given.sdp);

@@ -13,6 +13,7 @@ struct sip_app_channels {
     // LOCAL, REMOTE or RELAY; none before the first channels.
     channels_type type = channels_type::none;
     channels_descriptor offer{sip_side::app}; // the offer in the last PROPOSAL
+    bool came_with_conn = false;              // the last event was SIG_CONN
     bool had_sdp = false;          // the last event brought SDP, with or without channels
     bool are_from_sip = false;     // the other party is a SIP call, too
     bool has_closed_media = false; // the other party has closed its media for now
@@ -29,6 +30,7 @@ public:
     bool ends_here() const { return last_.type == channels_type::local; }
     bool has_our_ports() const { return channels_has_our_ports(last_.type); }
     const channels_descriptor& last_offer() const { return last_.offer; }
+    bool came_with_conn() const { return last_.came_with_conn; }
     bool had_sdp() const { return last_.had_sdp; }
     // True if the other party is a SIP phone, and the peer gets that phone's own SDP.
     bool passes_sdp_on() const { return last_.are_from_sip && !has_our_ports(); }

@@ -42,9 +42,7 @@ void sip_channel::serial_event(serial* sender, event& e) {
 void sip_channel::on_config_failed(channel_event_media_config_failed& e) {
     if (close_requested_)
         return;
-    if (e.is_peer_silent() && call() && call()->state() <= sip_call_state::ringback)
-        media.wait_for_answer();
-    else
+    if (!e.is_peer_silent() || !call() || !media.begin_again())
         owner.media_config_failed();
 }
 

@@ -396,10 +396,21 @@ void sip_local_media::activate() {
         bearer().media_config(config);
         engine_.config = config;
         engine_.peer_has_held = own.hold.is_held_by_peer();
+        engine_.began_early =
+            own.state() <= sip_call_state::ringback && !own.app_media.came_with_conn();
     }
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
                         (own.media.app().record.key.suite && own.media.peer().record.key.suite);
     update_media_info();
+}
+
+bool sip_local_media::begin_again() {
+    if (!engine_.began_early)
+        return false;
+    engine_.begins_again = true;
+    if (channel_.call()->state() > sip_call_state::ringback)
+        activate();
+    return true;
 }
 
 void sip_local_media::deactivate() {

@@ -17,8 +17,10 @@ public:
     // allocating the ports. The call receives the record again when they are open.
     bool initialize(channels& record, channels_command command, const coder_config& preferences);
     void activate(); // starts the media on which both sides have agreed
-    // Media that fail while the call rings begin again with the answer.
-    void wait_for_answer() { engine_.begins_again = true; }
+    // Many callers get the media of a ringing phone only with the answer. If such media fail, they
+    // begin again with the answer, or at once if the call has been answered since. Returns false
+    // for media that began with the answer or later.
+    bool begin_again();
     void answered() {
         if (engine_.begins_again)
             activate();
@@ -73,6 +75,7 @@ private:
         bool addr_is_due = false; // true if our address is unknown until the call has an endpoint
         bool encrypted = false;
         bool peer_has_held = false; // since the present media began
+        bool began_early = false;   // before the answer to an incoming call
         bool begins_again = false;
         uint8_t error = 0;
         payload_types of_network, of_app;

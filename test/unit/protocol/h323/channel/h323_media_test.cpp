@@ -106,6 +106,37 @@ TEST(h323_media, a_held_call_does_not_end_without_media) {
         }
 }
 
+// A caller may learn of the media of a ringing phone only with the answer.
+TEST(h323_media, media_that_began_before_the_answer_begin_again_if_they_fail_after_it) {
+    for (const bool begins_early : {false, true}) {
+        SCOPED_TRACE(begins_early);
+        const remembering_rtp::in_use rtp;
+        h323_rig rig;
+        const auto media_module = start_module<module_entity>("media", "MEDIA");
+        app_line& to = rig.b.add_line({.port = 1720});
+        app_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+        const channel_event_init settings{{.coder = coder::g711a, .frame = 20}};
+        app_call& caller = from.new_call(with_channel::yes);
+        caller.channel.send(settings);
+        caller.send(sig_event_setup{
+            .media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
+        app_call& callee = to.accept();
+        callee.channel.send(settings);
+        const call_media media{channel_rig::own_media(), channels_command::select, any_channel};
+        if (begins_early)
+            callee.send(sig_event_alert{.media = media});
+        callee.send(sig_event_conn{.media = media});
+        const auto ends_the_call = [&] {
+            callee.channel.send(channel_event_media_config_failed{.reason = 2});
+            return str::contains(rig.wire(), "RELEASE");
+        };
+        if (begins_early) {
+            EXPECT_FALSE(ends_the_call());
+        }
+        EXPECT_TRUE(ends_the_call());
+    }
+}
+
 // A SIP phone played by the test, and an H.323 phone, connected by the device `rig.a`.
 class sip_meets_h323 {
 public:

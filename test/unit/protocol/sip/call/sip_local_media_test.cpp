@@ -122,6 +122,36 @@ TEST_F(sip_local_media, media_that_fail_while_a_call_rings_begin_again_with_the_
     }
 }
 
+// A caller may learn of the media of a ringing phone only with the answer.
+TEST_F(sip_local_media, media_that_began_before_the_answer_begin_again_if_they_fail_after_it) {
+    for (const bool begins_early : {false, true}) {
+        SCOPED_TRACE(begins_early);
+        rig.peer = {.call_id = begins_early ? "early" : "late"};
+        rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
+        app_call& app = rig.accept();
+        app.channel.send(channel_event_init{{.coder = coder::g711a}});
+        if (begins_early) {
+            app.send(sig_event_channels{media_of("G711A", select, local, 0)});
+            ports_come(app);
+            app.send(sig_event_conn{});
+        } else {
+            app.send(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+            ports_come(app);
+        }
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        const auto after_failure = [&] {
+            std::ignore = engine() + rig.sent();
+            app.channel.send(channel_event_media_config_failed{.reason = 2});
+            return engine() + rig.sent();
+        };
+        if (begins_early) {
+            EXPECT_EQ(after_failure(), "media_config 16 10.0.0.9:6000;");
+        }
+        EXPECT_HAS(after_failure(), "BYE");
+    }
+}
+
 TEST_F(sip_local_media, an_encrypted_call_gets_its_key_back_after_an_unencrypted_hold) {
     const std::string offer = "m=audio 6000 RTP/SAVP 8;" + crypto_line;
     answer(offer, {.coder = coder::g711a, .srtp = srtp_suite::aes128_32});
