@@ -273,6 +273,7 @@ protected:
         }
         if (one_in(2)) {
             tell(lib_string("%s's phone names its media while it rings", called.name));
+            waits(is_slow_ ? 20 : 0);
             called.phone->name_media(ringing);
         }
         return ringing;
@@ -285,7 +286,7 @@ protected:
         who.phone->pick_up(*ringing.called.call);
         ringing.answered = true;
         callbacks_.erase(ringing.caller.call);
-        waits(150);
+        waits(is_slow_ ? 400 : 150);
         if (const auto sender = senders_.extract(ringing.caller.call);
             sender && !sender.mapped().call->over)
             wrong("who sent him on isn't released", ringing.names());
@@ -297,6 +298,76 @@ protected:
                         who.holds_by_notice ? kind::notified : kind::requested);
         active.of(who).holds = true;
         waits(100);
+    }
+    // Two people act at the same moment: neither phone knows yet what the other one does.
+    void both_act(a_talk& one) {
+        const a_talk::side first = one_in(2) ? one.caller : one.called,
+                           second = one.peer_of(*first.who);
+        phone_user &a = *first.who, &b = *second.who;
+        if (!a.is_person() || !b.is_person() || one.is_held())
+            return;
+        const auto both = [&](const char* what) {
+            tell(lib_string("%s and %s at the same moment: %s", a.name, b.name, what));
+        };
+        if (!one.answered) {
+            both("one answers, the other gives up");
+            const bool is_first = one_in(2);
+            if (is_first)
+                one.caller.who->phone->hang_up(*one.caller.call);
+            one.called.who->phone->pick_up(*one.called.call);
+            if (!is_first)
+                one.caller.who->phone->hang_up(*one.caller.call);
+            return must_be_over(one);
+        }
+        phone_user& target = one_of(people_);
+        const bool may_send = !a.is_outside && target.is_person() && target.is_dialled() &&
+                              &reached(target) == &target && !one.has(target) &&
+                              talks_.of(target).empty();
+        switch (below(may_send ? 4 : 2)) {
+        case 0:
+            both("hang up");
+            a.phone->hang_up(*first.call);
+            b.phone->hang_up(*second.call);
+            return must_be_over(one);
+        case 1:
+            both("one holds, the other hangs up");
+            a.phone->hold(*first.call);
+            b.phone->hang_up(*second.call);
+            return must_be_over(one);
+        case 2:
+            both("one transfers, the other hangs up");
+            a.phone->transfer(*first.call, number_at(a, target).c_str());
+            b.phone->hang_up(*second.call);
+            waits(100);
+            while (target.phone->offers())
+                target.phone->ring();
+            waits(100);
+            a.phone->hang_up(*first.call);
+            must_be_over(one);
+            if (!target.phone->open_calls().empty())
+                wrong("rings for nobody", target.name);
+            return;
+        default:
+            both("one transfers, the other holds");
+            a.phone->transfer(*first.call, number_at(a, target).c_str());
+            b.phone->hold(*second.call);
+            a_talk sent = talks_.take(one);
+            talks_.push_back({second, {&target, &rings_at(target)}});
+            talks_.back().caller.holds = true;
+            talks_.back().loops = sent.loops;
+            senders_[second.call] = first;
+            waits(200);
+            answers(talks_.back());
+            waits(200);
+            retrieves(b, talks_.back());
+            waits(200);
+        }
+    }
+    void must_be_over(a_talk& one) {
+        const a_talk ended = talks_.take(one);
+        waits(300);
+        if (!ended.caller.call->over || !ended.called.call->over)
+            wrong("a call doesn't end", ended.names());
     }
     virtual void retrieves(phone_user& who, a_talk& held) {
         tell(lib_string("%s retrieves %s", who.name, held.peer_of(who).who->name));
@@ -415,6 +486,9 @@ protected:
     static constexpr char music = '`';   // letter that stands for music; precedes 'a'
     bool dials_slowly_ = false;          // all dial digit by digit
     bool lamps_show_any_number_ = false; // also the first digits of a number, and wrong ones
+    // In a slow network, H.323 phones that begin to ring aren't admitted to the call at once, and
+    // media may begin some seconds after the answer.
+    bool is_slow_ = false;
     std::vector<phone_user> people_;
     std::map<conversation*, char> letters_;
     talks<phone_user, conversation*> talks_;

@@ -3,6 +3,7 @@
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/colleagues.h"
 #include "test/stories/phone_codecs.h"
+#include "test/stories/slow_network.h"
 #include "test/stories/story.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/relay_rig.h"
@@ -58,6 +59,8 @@ public:
         run_for(ticks_per_second);
         furnishes();
         run_for(3 * ticks_per_second);
+        if (one_in(2))
+            makes_slow(net_, *this, {pbx_addr, phones_addr, relay_addr});
     }
 
     void step() override {
@@ -226,6 +229,11 @@ private:
         } else if (rings && choice == 1) {
             tell(lib_string("%s answers", which.at->name));
             which.at->phone->pick_up(*which.call);
+            for (called_phone& other : called_)
+                if (&other != &which && other.is_there() && one_in(2)) {
+                    tell(lib_string("  and %s at the same moment", other.at->name));
+                    other.at->phone->pick_up(*other.call);
+                }
         } else if (rings && choice == 2) {
             tell(lib_string("%s declines", which.at->name));
             which.call->handle.send(sig_event_rel{.cause = cause_ie::of(cause_call_rejected)});

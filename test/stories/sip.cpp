@@ -8,6 +8,7 @@
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/call_programs.h"
 #include "test/stories/sip_phone.h"
+#include "test/stories/slow_network.h"
 #include "test/stories/talks.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_rig.h"
@@ -48,6 +49,8 @@ public:
         follow(2 * ticks_per_second);
         if (!has_programs_ && one_in(3))
             loses_messages();
+        if (habits_.one_in(2))
+            makes_slow(rig_.net, habits_, {rig_.b.addr, ip_addr::v4(192, 0, 2, 60)});
     }
 
     void step() override {

@@ -13,6 +13,7 @@
 #include "test/stories/colleagues.h"
 #include "test/stories/display.h"
 #include "test/stories/shown_parties.h"
+#include "test/stories/slow_network.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
 #include "test/unit/rig/h323_rig.h"
@@ -70,6 +71,8 @@ public:
         anna_at_carols_ = watch(people_[2], people_[0], at_carols_);
         run_for(60 * ticks_per_second);
         legs_before_ = legs();
+        if (one_in(2))
+            makes_slow(network_, *this, {south_.addr});
     }
     ~sites() override {
         carol_at_annas_ = {};
@@ -171,7 +174,8 @@ private:
                     wrong("believes to be held", names);
                 if (side.call->paused())
                     wrong("hears nobody", names);
-                if (!talks_.key_reaches_only(side.call, other.call, [this] { waits(5); }))
+                // After some transfers, a call may lead over the slow line ten times.
+                if (!talks_.key_reaches_only(side.call, other.call, [this] { waits(100); }))
                     wrong("a key goes astray", names);
             }
         check_lamp(at_annas_, people_[2]);
@@ -279,7 +283,7 @@ private:
         }
     }
     fake_call_ptr rings_at(const site_member& called) {
-        waits(20);
+        waits(60);
         fake_call_ptr call = called.phone.call();
         while (call && call->is_over())
             call = called.phone.call();
@@ -356,7 +360,7 @@ private:
         a_talk ended = talks_.take(one);
         tell(lib_string("%s hangs up on %s", who.name, ended.peer_of(who).who->name));
         ended.of(who).call->hang_up();
-        waits(50);
+        waits(100);
         if (!ended.peer_of(who).call->is_over())
             wrong("a call doesn't end", ended.names());
     }

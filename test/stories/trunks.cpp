@@ -12,6 +12,7 @@
 #include "common/pbx/users/user_table.h"
 #include "test/stories/people_with_phones.h"
 #include "test/stories/phone_codecs.h"
+#include "test/stories/slow_network.h"
 #include "test/unit/rig/device_certificate.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/living_objects.h"
@@ -91,6 +92,12 @@ public:
                 watches_others(each);
         waits(30 * ticks_per_second);
         alive_before_ = living_objects(surroundings_.kernel);
+        if (one_in(2)) {
+            makes_slow(network_, *this,
+                       {north_.addr(), south_.addr(), between_.addr(), north_phones_.addr(),
+                        south_phones_.addr(), secret_phone_.addr()});
+            is_slow_ = true;
+        }
     }
     ~trunks() override {
         people_.clear();
@@ -105,6 +112,8 @@ public:
             return;
         if (one_in(12))
             time_passes();
+        else if (!talks_.empty() && one_in(8))
+            both_act(one_of(talks_));
         else if (one_in(6))
             client_holds(somebody());
         else if (one_in(8))
@@ -132,7 +141,12 @@ public:
             relay_->recorded();
             relay_->logged();
         }
-        if (const std::string alive = living_objects(surroundings_.kernel); alive != alive_before_)
+        std::string alive = living_objects(surroundings_.kernel);
+        for (int looks = 0; looks < 10 && alive != alive_before_; ++looks) {
+            waits(5 * ticks_per_second); // a phone may just be registering again
+            alive = living_objects(surroundings_.kernel);
+        }
+        if (alive != alive_before_)
             wrong("objects are left", alive_before_ + " => " + alive);
     }
 
@@ -464,13 +478,13 @@ private:
                         former.peer_of(who).who->name, taker.name));
         park(leg_of(who), user_of(taker));
         waits(pick({1, 50, 500}));
-        if (!former.of(who).call->over)
-            wrong("who parked the other isn't released", who.name);
         pick_up(user_of(taker), {});
         talks_.push_back({former.peer_of(who), {&taker, &rings_at(taker)}});
         if (&taker == &who && secret_.contains(former.of(who).call)) // still withholds the number
             secret_.insert(talks_.back().called.call);
         waits(50);
+        if (!former.of(who).call->over)
+            wrong("who parked the other isn't released", who.name);
         answers(talks_.back());
     }
 

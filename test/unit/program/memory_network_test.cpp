@@ -2,7 +2,7 @@
 // configured.
 #include "test/unit/rig/memory/memory_network.h"
 
-#include "test/unit/no_script.h"
+#include "test/unit/rig/stack_rig.h"
 
 #include <gtest/gtest.h>
 
@@ -50,6 +50,27 @@ TEST_F(two_hosts_in_memory, a_connection_can_be_refused_half_closed_and_lost) {
     serial_queue_run();
     EXPECT_FALSE(client.connected() || server.connected());
     EXPECT_FALSE(client.connect({right.addr(), 80}));
+}
+
+TEST_F(two_hosts_in_memory, a_slow_network_keeps_the_order_of_a_connection) {
+    const running_time time;
+    net.delay = [](const ip_addr&, const ip_addr&) { return 3; };
+    server.listen(80);
+    EXPECT_FALSE(client.connect({right.addr(), 80}));
+    run_for(6);
+    ASSERT_TRUE(client.connected());
+    client.write("one ");
+    server.write("answer");
+    run_for(1);
+    client.write("two");
+    client.close();
+    EXPECT_EQ(server.read() + client.read(), "");
+    run_for(2);
+    EXPECT_EQ(server.read() + client.read(), "one answer");
+    EXPECT_TRUE(server.connected());
+    run_for(1);
+    EXPECT_EQ(server.read(), "two");
+    EXPECT_FALSE(server.connected());
 }
 
 } // namespace

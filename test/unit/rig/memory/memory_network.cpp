@@ -78,20 +78,28 @@ memory_host& memory_network::add_host(const char* instance_name, const ip_addr& 
 void memory_network::carry(memory_datagram datagram) {
     if (!joins(datagram.from.addr, datagram.to.addr))
         return;
+    const auto send = [this](const memory_datagram& sent) {
+        after_ways(1, sent.from.addr, sent.to.addr, [this, sent] { deliver(sent); });
+    };
     switch (fate ? fate(datagram) : datagram_fate::arrives) {
     case datagram_fate::lost:
         return;
     case datagram_fate::reordered:
         return overtaken_.push_back(std::move(datagram));
     case datagram_fate::duplicated:
-        deliver(datagram);
+        send(datagram);
         break;
     case datagram_fate::arrives:
         break;
     }
-    deliver(datagram);
+    send(datagram);
     for (const memory_datagram& late : std::exchange(overtaken_, {}))
-        deliver(late);
+        send(late);
+}
+
+void memory_network::after_ways(uint32_t ways, const ip_addr& from, const ip_addr& to,
+                                std::function<void()> happens) {
+    under_way_.after(delay && from != to ? ways * delay(from, to) : 0, std::move(happens));
 }
 
 void memory_network::deliver(const memory_datagram& datagram) {

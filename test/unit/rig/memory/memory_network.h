@@ -13,10 +13,9 @@
 #include "common/os/module.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
+#include "test/unit/rig/memory/delayed_arrivals.h"
 
 #include <deque>
-#include <functional>
-#include <map>
 
 namespace tarv_os {
 
@@ -84,6 +83,10 @@ public:
     bool is_jammed = false;
     // Limits the bytes that a receiver gets at once, if it accepts partial data.
     int largest_piece = INT32_MAX;
+    // Returns how many ticks data needs from one host to another. This must be the same for all
+    // data between the two, so that nothing is overtaken. By default data arrives at once. Needs a
+    // running_time.
+    std::function<uint32_t(const ip_addr& from, const ip_addr& to)> delay;
 
     // Delivers a datagram from any sender, bypassing `fate`.
     void deliver(const memory_datagram& datagram);
@@ -101,6 +104,10 @@ private:
     };
 
     void carry(memory_datagram datagram);
+    // Does something when data has gone from one host to the other or, with 2 `ways`, there and
+    // back.
+    void after_ways(uint32_t ways, const ip_addr& from, const ip_addr& to,
+                    std::function<void()> happens);
     bool joins(const ip_addr& one, const ip_addr& other) const;
     uint16_t free_port(socket_type type, const ip_addr& host);
     memory_socket* listener_at(const memory_endpoint& at) const;
@@ -108,6 +115,7 @@ private:
     // Sockets by their ports; they add and remove themselves.
     std::multimap<port_key, memory_socket*> bound_;
     std::vector<memory_datagram> overtaken_;
+    delayed_arrivals under_way_;
     std::vector<ip_addr> unplugged_;
     std::map<std::pair<ip_addr, socket_type>, uint16_t> last_port_;
     std::vector<std::unique_ptr<memory_host>> hosts_;

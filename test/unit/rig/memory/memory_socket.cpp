@@ -17,6 +17,14 @@ void memory_socket::serial_event(serial*, event& e) {
                  &s::on_tls_upgrade, &s::on_shutdown>(*this, e);
 }
 
+void memory_socket::after_ways(uint32_t ways, memory_socket& at, auto what) {
+    network_.after_ways(ways, host_.addr(), remote_addr,
+                        [at = serial_ptr<memory_socket>(&at), what] {
+                            if (at)
+                                std::invoke(what, *at);
+                        });
+}
+
 // ---- Ports
 
 void memory_socket::take_port(const ip_addr& addr, uint16_t port) {
@@ -51,12 +59,18 @@ void memory_socket::on_connect(socket_event_connect& e) {
         return send_bound(socket_event_connect_complete{});
 
     local_addr = host_.addr();
-    if (!network_.joins(host_.addr(), e.addr))
+    connecting_ = true;
+    after_ways(2, *this, &memory_socket::reach_listener);
+}
+
+void memory_socket::reach_listener() {
+    if (down_)
+        return;
+    if (!network_.joins(host_.addr(), remote_addr))
         return end(socket_event_shutdown::lost);
-    memory_socket* listener = network_.listener_at({e.addr, e.port});
+    memory_socket* listener = network_.listener_at({remote_addr, remote_port});
     if (!listener)
         return end();
-    connecting_ = true;
     listener->callers_.push_back(this);
     if (listener->callers_.size() == 1)
         listener->offer_next_caller();
@@ -177,13 +191,15 @@ void memory_socket::on_send(socket_event_send& e) {
     if (closed_here_)
         return;
     if (!other_end_)
-        return end();
+        return after_ways(2, *this, [](memory_socket& refused) { refused.end(); });
     if (network_.watch_streams)
         network_.watch_streams(sent);
-    other_end_->arrived_.put_tail(sent.data.str());
     if (!network_.is_jammed)
         send_bound(socket_event_send_result{});
-    other_end_->deliver_bytes();
+    after_ways(1, *other_end_, [bytes = sent.data.str()](memory_socket& there) {
+        there.arrived_.put_tail(bytes);
+        there.deliver_bytes();
+    });
 }
 
 void memory_socket::on_recv(socket_event_recv& e) {
@@ -218,17 +234,22 @@ void memory_socket::on_shutdown(socket_event_shutdown& e) {
         break_connection();
         return end();
     }
-    closed_here_ = other_end_->closed_there_ = true;
-    other_end_->deliver_bytes();
-    if (!closed_there_)
-        return;
-    break_connection();
-    end();
+    closed_here_ = true;
+    after_ways(1, *other_end_, &memory_socket::other_end_has_closed);
+    if (closed_there_)
+        end();
+}
+
+void memory_socket::other_end_has_closed() {
+    closed_there_ = true;
+    deliver_bytes();
+    if (closed_here_)
+        end();
 }
 
 void memory_socket::break_connection() {
     if (memory_socket* other = other_end_.take())
-        other->end();
+        after_ways(1, *other, [](memory_socket& there) { there.end(); });
 }
 
 void memory_socket::lose_connection_with(const ip_addr& host) {

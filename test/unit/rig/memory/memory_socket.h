@@ -42,11 +42,16 @@ private:
     memory_endpoint here() const { return {host_.addr(), local_port}; }
     void take_port(const ip_addr& addr, uint16_t port);
     void leave_port();
+    // Does something at a socket, if it still exists, when a message of ours has gone to the other
+    // host or, with 2 `ways`, there and back.
+    void after_ways(uint32_t ways, memory_socket& at, auto what);
+    void reach_listener();
     void offer_next_caller();
     void report_connected(); // the event includes the server's certificate
     void refuse_callers();
     void deliver_datagrams();
     void deliver_bytes();
+    void other_end_has_closed();
     void break_connection();
     void end(uint32_t error = 0);
 
