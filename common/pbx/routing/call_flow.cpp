@@ -289,10 +289,14 @@ static bool is_heard(const pbx_connector_api& leg) {
 // A leg that disconnects stays connected only while the other party can hear its tones or
 // announcement.
 void pass_disconnect(pbx_connector_api& leg, event& e) {
-    if (e.as<sig_event_disc>()->in_band_info && is_heard(leg))
-        pass_onward(leg, e);
-    else
-        leg.release();
+    if (!e.as<sig_event_disc>()->in_band_info || !is_heard(leg))
+        return leg.release();
+    if (pbx_connector_api* caller = leg.links().calling_leg();
+        caller && leg.setup().early_media.channels) { // they waited while a phone rang
+        event announcement = sig_event_progress{.in_band_info = true};
+        pass_progress(leg, *caller, announcement);
+    }
+    pass_onward(leg, e);
 }
 
 // A phone that has received a text message ends the call normally.

@@ -606,6 +606,21 @@ TEST(pbx_fork, the_caller_hears_the_ringing_tone_while_two_mobiles_ring) {
     EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 7000);
 }
 
+// An ISDN line names its media at once, and later says that the number has changed.
+TEST(pbx_fork, the_caller_hears_the_announcement_of_a_line_after_a_phone_has_rung) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    rig.put_user("bob", "20", {"<fork e164='0171'/>"});
+    const fake_call_ptr out = rig.anna.dial("20"), desk = rig.bob.call(), mobile = line.call();
+    desk->alert();
+    mobile->send(sig_event_call_proc{.media = app_media(channels_command::select, 7000)});
+    desk->hang_up(cause_call_rejected);
+    std::ignore = out->received();
+    mobile->send(sig_event_disc{.in_band_info = true});
+    EXPECT_EQ(out->received(), "SIG_PROGRESS SIG_DISC");
+    EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 7000);
+}
+
 TEST(pbx_fork, voicemail_answers_if_all_lines_to_the_only_phone_are_busy) {
     office rig;
     const pbx_phone line = rig.add_gateway();
