@@ -203,7 +203,7 @@ bool pbx_trunk_call::divert_failure(const cause_ie& cause) {
     // unavailable" that of the stacks for a phone that was lost a moment ago.
     const bool unanswered = cause.is(cause_no_user_responding) ||
                             cause.is(cause_subscriber_absent) ||
-                            cause.is(cause_channel_unavailable);
+                            cause.is(cause_channel_unavailable) || cause.is(cause_handset_lost);
     return unanswered && divert_once(for_no_resp, config().no_resp, diversion_reason::unknown);
 }
 

@@ -286,6 +286,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
         {"rej", "20", true, cause_ie::of(21), "21"},
         {"no-resp", "20", false, cause_ie::of(18), "carol 20"},
         {"no-resp", "20", false, cause_ie::of(44), "carol 20"}, // the phone has lost its power
+        {"no-resp", "20", true, cause_ie::of(cause_handset_lost), "carol 20"},
         {"no-resp", "20", true, {}, "carol 20"},
         {"no-resp", "40", false, {}, "carol 40"}, // Dave has no phone
     };
