@@ -388,6 +388,18 @@ bool call_attempt::divert_after_failure(pbx_user& user, cause_ie& cause) {
     return static_cast<bool>(result);
 }
 
+bool call_attempt::may_go_on_to_line() const {
+    const pbx_user* user = callee();
+    const auto leads_to_line = [&](diversion_kind kind) {
+        const auto target = find_diversion(*user, kind, caller(), routed_.last_diverter());
+        const pbx_user* object =
+            target ? dialled_by(*user, target->number, target->name).object : nullptr;
+        return object && object->kind() == user_kind::gateway;
+    };
+    return user && routed_.may_be_diverted() &&
+           (leads_to_line(diversion_kind::cfnr) || leads_to_line(diversion_kind::cfb));
+}
+
 void call_attempt::stop_ringing() {
     reply_timers_.stop();
     fork_timer_.stop_if_pending();

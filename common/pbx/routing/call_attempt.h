@@ -80,6 +80,8 @@ public:
     // Call this when the caller is another party: legs placed later then show the new caller.
     void caller_changed() { routed_.set_calling(caller()); }
     const routed_setup& routed() const { return routed_; }
+    // True if the user's calls go on to an outside line when the user declines or doesn't answer.
+    bool may_go_on_to_line() const;
     bool has_delayed_forks() const { return !called_.delayed_forks.empty(); }
     void end();
 

@@ -66,7 +66,7 @@ bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_m
 
 void keep_for_answer(pbx_connector_api& leg, call_media& media) {
     if (media.channels)
-        leg.setup().early_media = std::move(media);
+        leg.setup().early_media = std::exchange(media, {});
 }
 
 void complete_media(pbx_connector_api& leg, call_media& media) {
@@ -87,17 +87,28 @@ bool is_in_band(const event& e) {
     return alert ? alert->in_band_info : progress && progress->in_band_info;
 }
 
+bool others_are_called(const pbx_connector_api& leg, const pbx_connector_api& caller) {
+    return std::ranges::any_of(caller.links().called_legs(), [&](const pbx_connector_api* other) {
+        return other != &leg && !other->released();
+    });
+}
+
+// True if media without a tone wait for the answer. An H.323 phone that has got those of a DECT
+// handset can't change to those of a SIP line, so the caller wouldn't hear the line. In other calls
+// such media aren't kept back, so that the caller hears the first word after the answer.
+bool line_may_follow(const pbx_connector_api& caller) {
+    const call_attempt* attempt = call_attempt::of(caller);
+    return attempt && attempt->may_go_on_to_line();
+}
+
 // True if the caller should hear the tone of this leg. Otherwise the caller's phone plays the
 // ringing tone itself. It must while others are called, too: most phones don't return to their own
-// ringing tone when the leg declines. An H.323 phone can't change from the media of an H.323 party
-// to those of a SIP party, as when a DECT handset rings first, and then an outside line.
+// ringing tone when the leg declines. So must an H.323 phone that can't change its media, as when
+// the only DECT handset has deflected the call to a SIP line.
 bool caller_hears_tone(pbx_connector_api& leg, pbx_connector_api& caller, const packet& offered) {
-    const auto is_called_too = [&](const pbx_connector_api* other) {
-        return other != &leg && !other->released();
-    };
     const channels_type type = channels_packet_peek(offered).type;
     const bool is_h323 = type == channels_type::h323 || type == channels_type::h323efc;
-    return std::ranges::none_of(caller.links().called_legs(), is_called_too) &&
+    return !others_are_called(leg, caller) &&
            (!offered || is_h323 || !caller.media().needs_new_media() ||
             !caller.keeps_early_media());
 }
@@ -123,19 +134,21 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     if (caller.state().was_connected())
         return;
 
+    // With the media of a further phone that rings, but sends no tone, the caller's phone would
+    // play silence instead of the ringing tone.
+    const bool rings_already =
+        caller.state().code() == call_state::alerting && !e.is<sig_event_progress>();
     if (is_in_band(e)) {
         complete_media(leg, *sig_media_of(e));
         if (!caller_hears_tone(leg, caller, sig_media_of(e)->channels))
             replace_tone(leg, e);
+    } else if (rings_already || line_may_follow(caller)) {
+        keep_for_answer(leg, *sig_media_of(e));
     }
     call_media& media = *sig_media_of(e);
-    // With the media of a further phone that rings, but sends no tone, the caller's phone would
-    // play silence instead of the ringing tone.
-    const bool rings_already = caller.state().code() == call_state::alerting && !is_in_band(e) &&
-                               !e.is<sig_event_progress>();
     // Every phone sends these two messages, so they are no progress for the caller. Keep only their
     // media, for the answer.
-    if (rings_already || (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()))
+    if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>())
         return keep_for_answer(leg, media);
     admit_early_media(leg, caller, media);
     const std::optional<call_message> message = message_from_endpoint(e);
@@ -252,7 +265,8 @@ void pass_channels(pbx_connector_api& leg, event& e) {
             return;
         // An H.323 gateway names its media just before the tone.
         if (channels.media.command == channels_command::select &&
-            !caller_hears_tone(leg, *caller, channels.media.channels)) {
+            (line_may_follow(*caller) ||
+             !caller_hears_tone(leg, *caller, channels.media.channels))) {
             keep_for_answer(leg, channels.media);
         } else if (admit_early_media(leg, *caller, channels.media)) {
             caller->xmit(std::move(e));
@@ -279,11 +293,12 @@ void pass_channels(pbx_connector_api& leg, event& e) {
 
 // ---- The end
 
-static bool is_heard(const pbx_connector_api& leg) {
+static bool is_heard(pbx_connector_api& leg) {
     if (const pbx_connector_api* peer = leg.links().peer())
         return !pbx_transfering::of(*peer);
-    const pbx_connector_api* caller = leg.links().calling_leg();
-    return caller && !caller->state().was_connected() && caller->links().called_legs().size() == 1;
+    pbx_connector_api* caller = leg.links().calling_leg();
+    return caller && !caller->state().was_connected() &&
+           caller_hears_tone(leg, *caller, leg.setup().early_media.channels);
 }
 
 // A leg that disconnects stays connected only while the other party can hear its tones or

@@ -191,17 +191,31 @@ TEST(pbx_diversion, phones_that_deflect_all_calls_to_each_other_are_busy) {
 }
 
 // Before the answer, an H.323 phone keeps the media of the first H.323 party. If the tone of a SIP
-// line were announced to it, it would fall silent.
-TEST(pbx_diversion, an_h323_caller_hears_the_ringing_tone_while_a_sip_line_rings) {
-    for (const auto& [line_type, heard] : {std::pair{channels_type::remote, ""},
-                                           {channels_type::h323efc, "SIG_PROGRESS SIG_PROGRESS"}}) {
+// line were announced to it then, it would fall silent.
+TEST(pbx_diversion, an_h323_caller_hears_the_ringing_tone_or_the_line_after_a_handset) {
+    struct {
+        channels_type line_type;
+        const char* type; // of Bob's rule for the line; empty if his handset deflects the call
+        const char* heard;
+    } const cases[] = {{channels_type::remote, "", ""},
+                       {channels_type::h323efc, "", "SIG_PROGRESS SIG_PROGRESS"},
+                       {channels_type::remote, "cfnr", "SIG_PROGRESS SIG_PROGRESS"},
+                       {channels_type::remote, "cfb", "SIG_PROGRESS SIG_PROGRESS"}};
+    for (const auto& [line_type, type, heard] : cases) {
+        SCOPED_TRACE(type);
         office rig;
         const pbx_phone line = rig.add_gateway();
+        if (*type)
+            rig.put_user("bob", "20", {rule(type, "0171")});
         const fake_call_ptr out = rig.anna.dial("20"), handset = rig.bob.call();
         handset->send(sig_event_alert{
             .media = app_media(channels_command::select, 7000, channels_type::h323efc)});
-        handset->send_facility(
-            fty_event_diversion_callreroute{.called = {party_number::from_text("0171")}});
+        if (!*type)
+            handset->send_facility(
+                fty_event_diversion_callreroute{.called = {party_number::from_text("0171")}});
+        else if (std::string_view(type) == "cfb")
+            handset->hang_up(cause_call_rejected);
+        rig.wait(15);
         const fake_call_ptr mobile = line.call();
         std::ignore = out->received();
         mobile->send(sig_event_progress{
@@ -209,7 +223,20 @@ TEST(pbx_diversion, an_h323_caller_hears_the_ringing_tone_while_a_sip_line_rings
         mobile->send(sig_event_progress{.in_band_info = true}); // a repeated 183
         EXPECT_EQ(out->received(), heard);
         mobile->answer();
-        EXPECT_TRUE(out->reconnected_with(*mobile));
+        EXPECT_EQ(out->reconnected_with(*mobile), !*type);
+    }
+}
+
+// Media that run before the answer let the caller hear the first word after it.
+TEST(pbx_diversion, media_of_a_ringing_handset_wait_only_if_the_call_may_go_on_to_a_line) {
+    for (const auto& [target, waits] : {std::pair("30", false), {"0171", true}}) {
+        SCOPED_TRACE(target);
+        office rig;
+        rig.add_gateway();
+        rig.put_user("bob", "20", {rule("cfnr", target)});
+        const fake_call_ptr out = rig.anna.dial("20");
+        rig.bob.call()->send(sig_event_alert{.media = app_media(channels_command::select, 7000)});
+        EXPECT_EQ(!out->last<sig_event_alert>().media.channels, waits);
     }
 }
 
