@@ -260,6 +260,11 @@ private:
         } else if (one_in(3) && !at_desk_ && line_->explains()) {
             tell("the line says why nobody answers");
             sends_ = explains_ = true;
+        } else if (at_desk_ && !sends_ && one_in(2)) {
+            tell("the desk phone declines"); // the ringing tone stays until the line sends a sound
+            at_desk_->hang_up(cause_call_rejected);
+            at_desk_ = {};
+            rings_ = true;
         } else {
             tell("the line forwards the call");
             line_->forwards();
