@@ -83,7 +83,8 @@ private:
     void furnishes() {
         rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
         rig_.put_user("closed", "60", {"<pseudo type='bool'/>"}); // an announcement
-        rig_.put_user("line", "0", {"<pseudo type='trunk'/>"});
+        const pbx_phone line = rig_.add_account("line", "0", "", {"<pseudo type='trunk'/>"});
+        rig_.stack().unregister(line.reference);
         add_user("anna", "10");
         add_user("ben", "20", bens_forks());
         add_user("carol", "30");
