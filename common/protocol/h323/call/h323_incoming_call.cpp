@@ -202,8 +202,8 @@ h323_call::verdict h323_incoming_call::in_call_received(call_input& in) {
 }
 
 h323_call::verdict h323_incoming_call::in_incoming_admission(call_input& in) {
-    if (in.is<sig_event_channels>())
-        start_channel_for(in);
+    // SIG_CHANNELS doesn't start the channel yet. Otherwise the ALERTING, which is sent first,
+    // would refuse the caller's fast start.
     if (in.is<sig_event_channels, sig_event_info, sig_event_progress, sig_event_alert,
               sig_event_conn, sig_event_facility>() ||
         in.is_release())

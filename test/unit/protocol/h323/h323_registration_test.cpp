@@ -1,6 +1,7 @@
 // An endpoint and a gatekeeper of the same vendor.
 #include "common/protocol/h323/h225/vendor_block.h"
 #include "test/unit/expect_has.h"
+#include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 #include "test/unit/rig/command_service.h"
 
@@ -94,6 +95,35 @@ TEST_F(h323_registration, from_discovery_to_unregistration) {
                               who + "GK 0 REGISTER-OK" + who + "GK 0 UNREGISTER-IN" + who);
     run_for(200 * ticks_per_second);
     EXPECT_EQ(wire(), "");
+}
+
+// A phone that begins to ring first asks its gatekeeper for admission.
+TEST_F(h323_registration, a_phone_may_name_its_media_before_its_admission) {
+    const std::unique_ptr<module_entity> media = start_module<module_entity>("media", "MEDIA");
+    const remembering_rtp::in_use rtp;
+    app_line& phone = a.add_line(anna(anna_key));
+    for (const h323_phone_kind& kind : h323_phone_kinds) {
+        SCOPED_TRACE(kind.name);
+        office.call_options = phone.call_options = kind.call_options;
+        app_call& caller = office.dial(
+            {.reference = 1,
+             .media = {channel_rig::own_media(), channels_command::proposal, any_channel}});
+        app_call& callee = phone.accept();
+        const call_media answer{channel_rig::own_media(), channels_command::select, any_channel};
+        callee.send(callee.partner, sig_event_alert{});
+        callee.send_media(answer); // arrives before the gatekeeper's answer
+        callee.send(sig_event_conn{.media = answer});
+        const auto &from = caller.last<sig_event_media_info>(),
+                   &to = callee.last<sig_event_media_info>();
+        EXPECT_EQ(std::pair(from.remote_port, to.remote_port),
+                  std::pair(to.local_port, from.local_port));
+
+        caller.send(sig_event_rel{});
+        for (app_call* side : {&caller, &callee}) {
+            side->channel.send(channel_event_media_reject{});
+            EXPECT_TRUE(side->received_until_release().ends_with("SIG_REL"));
+        }
+    }
 }
 
 TEST_F(h323_registration, over_a_connection_shared_by_all_calls) {
