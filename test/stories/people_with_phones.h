@@ -273,7 +273,6 @@ protected:
         }
         if (one_in(2)) {
             tell(lib_string("%s's phone names its media while it rings", called.name));
-            waits(is_slow_ ? 20 : 0);
             called.phone->name_media(ringing);
         }
         return ringing;
@@ -486,8 +485,7 @@ protected:
     static constexpr char music = '`';   // letter that stands for music; precedes 'a'
     bool dials_slowly_ = false;          // all dial digit by digit
     bool lamps_show_any_number_ = false; // also the first digits of a number, and wrong ones
-    // In a slow network, H.323 phones that begin to ring aren't admitted to the call at once, and
-    // media may begin some seconds after the answer.
+    // In a slow network, media may begin some seconds after the answer.
     bool is_slow_ = false;
     std::vector<phone_user> people_;
     std::map<conversation*, char> letters_;
