@@ -137,6 +137,9 @@ void rtp_security::connect(tls_role own, byte_view peer_fingerprint, const path&
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
     start_handshake(own);
+    const media_port peer = over.peer.of(media_flow::rtp);
+    if (std::exchange(early_client_, {}) == peer && own == tls_role::server)
+        rtp_.protocol->request_hello(peer.addr, peer.port);
 }
 
 void rtp_security::start_handshake(tls_role own) {
@@ -178,7 +181,11 @@ bool rtp_security::receive(const media_arrival& arrival, const packet& datagram,
     if (handshaking_ && &engine_used == &rtp_ &&
         rtp_.protocol->must_change_role(datagram, arrival.from.addr, arrival.from.port))
         start_handshake(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);
-    return engine_used.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
+    const bool taken =
+        engine_used.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
+    if (!taken && &engine_used == &rtp_ && dtls::is_client_hello(datagram))
+        early_client_ = arrival.from;
+    return taken;
 }
 
 void rtp_security::send(context_t id, packet datagram) {

@@ -94,6 +94,9 @@ public:
     // there is ignored until the peer's address is known.
     bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port,
               source is = source::expected);
+    static bool is_client_hello(const packet& datagram);
+    // Answers a ClientHello that arrived before connect(). The client then sends another one.
+    void request_hello(const ip_addr& client_addr, uint16_t client_port);
     // True if the datagram shows that both sides have the same DTLS role, and that this side must
     // change its own. The owner then connects again, and passes the datagram to recv().
     bool must_change_role(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port);

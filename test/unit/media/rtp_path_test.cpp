@@ -273,6 +273,32 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
         }
 }
 
+// Bob's phone begins the handshake while it rings. Anna's channel gets its configuration only when
+// he answers, between two retransmissions of his hello.
+TEST(rtp_channel, answers_a_hello_that_arrived_before_the_configuration) {
+    for (const bool another_sender_follows : {false, true}) {
+        two_channels rig({.flags = channels::no_ice});
+        media_party &anna = *rig.anna, &bob = *rig.bob;
+        auto [to_bob, to_anna] = rig.negotiated();
+        to_bob.ice_controlling = true;
+        bob.bearer().media_config(to_anna);
+        run_for(2 * ticks_per_second);
+        const memory_datagram hello = rig.wire.back();
+        if (another_sender_follows) {
+            rig.third_sender.send_to({anna_addr, anna.own.rtp_port}, hello.data.str());
+        } else {
+            std::string forged = hello.data.str();
+            forged[25] = 0; // an unknown version: a server that reads this ends the handshake
+            rig.net.deliver({hello.from, hello.to, packet(forged)});
+        }
+        serial_queue_run();
+        anna.bearer().media_config(to_bob);
+        run_for(another_sender_follows ? 2 * ticks_per_second : 10);
+        bob.say("Hello");
+        EXPECT_EQ(anna.take_audio(), "Hello") << another_sender_follows;
+    }
+}
+
 // A new offer and answer stop Anna's media briefly, and may swap the DTLS roles. Bob's channel
 // gets its new configuration later, or none if nothing in it changes.
 TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {

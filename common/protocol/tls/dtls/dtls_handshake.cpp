@@ -21,19 +21,30 @@ packet dtls::take(uint32_t slot) {
     return message;
 }
 
+// Reads the handshake message at the beginning of an unencrypted datagram.
+static bool look_message(const packet& datagram, dtls_fragment_header& message, packet& body) {
+    dtls_record_header record;
+    if (!record.look(datagram) || record.epoch || record.version != tls_version::dtls_1_0 ||
+        record.type != static_cast<uint8_t>(tls_content::handshake))
+        return false;
+    body = datagram.copy_head(dtls_record_header::size + record.length);
+    body.drop_head(dtls_record_header::size);
+    return message.get_head(body);
+}
+
+bool dtls::is_client_hello(const packet& datagram) {
+    dtls_fragment_header message;
+    packet body;
+    return look_message(datagram, message, body) && message.type == tls_message::client_hello;
+}
+
 // A client changes its role at once, because some peers never do. If both sides have changed, each
 // gets a HelloVerifyRequest from the other. Then the side with the greater cookie becomes the
 // client again.
 bool dtls::must_change_role(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port) {
-    dtls_record_header record;
     dtls_fragment_header message;
-    if (!context_ || !record.look(datagram) || record.epoch ||
-        record.type != static_cast<uint8_t>(tls_content::handshake) ||
-        record.version != context_->version())
-        return false;
-    packet body = datagram.copy_head(dtls_record_header::size + record.length);
-    body.drop_head(dtls_record_header::size);
-    if (!message.get_head(body))
+    packet body;
+    if (!context_ || !look_message(datagram, message, body))
         return false;
     if (state_ == state::client_hello_sent)
         // Once our hello is answered, our role is settled.

@@ -51,6 +51,11 @@ std::array<uint8_t, sha256::size> dtls::cookie_for(const sender& client) const {
     return digest_of<sha256>(known);
 }
 
+void dtls::request_hello(const ip_addr& client_addr, uint16_t client_port) {
+    const auto cookie = cookie_for({client_addr, client_port});
+    write_hello_verify_request({cookie.data(), cookie.size()});
+}
+
 void dtls::write_hello_verify_request(packet cookie) {
     buffers_->reset(0);
     trace_("Write HelloVerifyRequest");
