@@ -29,6 +29,11 @@ public:
         run_for(60 * ticks_per_second);
         line_->forget_records();
         alive_before_ = rig_.alive();
+        is_slow_ = habits_.one_in(2);
+        if (is_slow_) {
+            rig_.cable.delay = 1 + below(5);
+            tell(lib_string("messages between the devices need %u ms", 20 * rig_.cable.delay));
+        }
     }
     ~phones() override { people_.clear(); }
 
@@ -40,6 +45,8 @@ public:
             network_fails();
         else if (one_in(12))
             time_passes();
+        else if (!talks_.empty() && habits_.one_in(8))
+            both_act(one_of(talks_));
         else
             does_something(one_of(people_));
         check();
@@ -49,7 +56,12 @@ public:
         everybody_calls_again();
         run_for(600 * ticks_per_second);
         line_->forget_records();
-        if (const std::string alive = rig_.alive(); alive != alive_before_)
+        std::string alive = rig_.alive();
+        for (int looks = 0; looks < 10 && alive != alive_before_; ++looks) {
+            run_for(5 * ticks_per_second); // a phone may just be registering again
+            alive = living_objects(rig_.kernel);
+        }
+        if (alive != alive_before_)
             wrong("objects are left", alive_before_ + " => " + alive);
     }
 

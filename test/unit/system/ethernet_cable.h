@@ -13,6 +13,7 @@ public:
     ~ethernet_cable() { cut(); } // the devices may still send messages after this
 
     std::function<datagram_fate()> fate; // what happens to each frame; by default it arrives
+    uint32_t delay = 0;                  // ticks until a frame arrives
 
     void pull() {
         cut();
@@ -43,6 +44,9 @@ private:
         if (header.dst != to.mac() && header.dst != mac_broadcast &&
             !to.groups.contains(header.dst))
             return;
+        const auto send = [this, &to](const std::string& sent) {
+            under_way_.after(delay, [&to, sent] { to.arrive(sent); });
+        };
         switch (fate ? fate() : datagram_fate::arrives) {
         case datagram_fate::lost:
             return;
@@ -51,18 +55,19 @@ private:
                 return;
             break;
         case datagram_fate::duplicated:
-            to.arrive(frame);
+            send(frame);
             break;
         case datagram_fate::arrives:
             break;
         }
-        to.arrive(frame);
+        send(frame);
         if (const auto late = overtaken_.extract(&to))
-            to.arrive(late.mapped());
+            send(late.mapped());
     }
 
     wired_port* ends_[2];
     std::map<wired_port*, std::string> overtaken_;
+    delayed_arrivals under_way_;
 };
 
 } // namespace tarv_os
