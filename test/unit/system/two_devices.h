@@ -132,7 +132,8 @@ public:
     ~two_devices() { rtp_channels = make_rtp_channel; }
 
     desk_phone add_phone(const networked_device& in, phone_stack which, const char* name,
-                         const char* password, uint8_t keying = srtp_keying::no_srtp) const {
+                         const char* password, uint8_t keying = srtp_keying::no_srtp,
+                         uint32_t call_options = desk_phone::default_call_options) const {
         voip_provider& stack = in.stack(which);
         signaling_config account{.addr = address_of_pbx(in),
                                  .voip_type = voip_type::reg_endpoint,
@@ -145,7 +146,7 @@ public:
             if (ip_addr_is_any(account.addr)) // a search needs UDP
                 account.addr = addr_of("198.51.100.2");
         }
-        return desk_phone(stack, std::move(account), keying);
+        return desk_phone(stack, std::move(account), keying, call_options);
     }
 
     // Restarts a device. Phones in the old one get no more events.

@@ -1,4 +1,5 @@
 #include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "test/unit/rig/disorder.h"
@@ -52,6 +53,32 @@ TEST(two_devices, phones_call_hold_consult_and_transfer) {
                 two_devices rig(version, sip_transport);
                 tell_story(rig, choice, ticks_per_second);
             }
+}
+
+// Bob's phone names its media while it rings, as a DECT handset does. Then Carl picks up the call.
+TEST(two_devices, an_h323_caller_hears_the_colleague_who_picks_up) {
+    for (const h323_phone_kind& kind : h323_phone_kinds) {
+        SCOPED_TRACE(kind.name);
+        two_devices rig(ip_version::ip4);
+        const auto add_phone = [&](const char* name, const char* password, uint32_t options) {
+            return rig.add_phone(rig.first, phone_stack::h323, name, password, srtp_keying::no_srtp,
+                                 options);
+        };
+        desk_phone anna = add_phone("anna", "hers", kind.call_options),
+                   bob = add_phone("bob", "his", kind.call_options),
+                   carl = add_phone("carl", "own", desk_phone::default_call_options);
+        desk_phone::conversation& out = anna.dial("20");
+        run_for(ticks_per_second);
+        bob.name_media(bob.ring());
+        run_for(ticks_per_second);
+        move_to_phones(*rig.pbx().user("Anna").calls().legs().back(), rig.pbx().user("Carl"), {});
+        desk_phone::conversation& in = carl.answer();
+        run_for(ticks_per_second);
+        EXPECT_TRUE(desk_phone::talk(out, in));
+        anna.hang_up(out);
+        run_for(ticks_per_second);
+        EXPECT_TRUE(out.over && in.over);
+    }
 }
 
 TEST(two_devices, both_parties_hold_and_retrieve) {

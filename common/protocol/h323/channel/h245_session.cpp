@@ -129,7 +129,9 @@ void h245_session::begin_coder_change() {
 
 bool h245_session::pause(uint16_t music_coder) {
     const bool had_coder = media.selected().audio.coder;
-    const bool set_was_sent = capabilities_.own_sent();
+    // A peer that has sent its capabilities waits for those of the other leg, which may never
+    // arrive now. An empty set makes it begin again.
+    const bool has_begun = capabilities_.own_sent() || capabilities_.stored();
     capabilities_.forget_own();
     media.forget_selection();
     coder_changes_ = false;
@@ -141,7 +143,7 @@ bool h245_session::pause(uint16_t music_coder) {
 
     if (phase_ == phase::efc)
         return had_coder || !media.empty();
-    if ((phase_ == phase::opening || phase_ == phase::opened) && (set_was_sent || !media.empty())) {
+    if ((phase_ == phase::opening || phase_ == phase::opened) && (has_begun || !media.empty())) {
         capabilities_.send_empty_tcs();
         media.close_all();
         media.end_relaying();

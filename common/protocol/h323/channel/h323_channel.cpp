@@ -250,8 +250,11 @@ void h323_channel::on_dtmf(ph_event_dtmf& e) {
             h245_user_input{std::string(1, e.digit), session_.capabilities().peer_accepts_dtmf()});
 }
 
+// While media are being resumed, the other channel's messages are about its former media until its
+// reference arrives. Our peer is still closing its channels, and would misunderstand them.
 void h323_channel::on_message(channel_event_msg& e) {
-    if (local_.is_transit() || local_.mode() == media_mode::start)
+    const bool is_joined = local_.mode() == media_mode::start && unpause_.peer_ref;
+    if (local_.is_transit() || is_joined)
         session_.transit_filter(std::move(e.data));
     else if (local_.mode() == media_mode::none)
         early_messages_.add(std::move(e.data));
