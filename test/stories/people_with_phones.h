@@ -159,7 +159,8 @@ protected:
                 const bool leads = std::ranges::any_of(people_, [&](const phone_user& each) {
                     return (!is_named || has_that_name(each)) && leads_to(shown.number, at, each);
                 });
-                const bool may_be_any = of.is_lamp && lamps_show_any_number_ && !is_named;
+                const bool may_be_any =
+                    of.is_lamp && (dials_slowly_ || lamps_show_any_number_) && !is_named;
                 if (!shown.number.empty() && !leads && !may_be_any && !is_group(shown.number))
                     wrong("a number leads elsewhere: " + shown.where,
                           lib_string("%s sees %s as %s", at.name, shown.name, shown.number));
@@ -262,10 +263,10 @@ protected:
                 wrong("isn't called", called.name);
             waits(1);
         }
-        conversation& ringing = called.phone->ring(
-            called.names_media_first ? event(sig_event_call_proc{.media = called.phone->own_media(
-                                                                     channels_command::select)})
-                                     : event(sig_event_alert{}));
+        event first = sig_event_alert{};
+        if (called.names_media_first)
+            first = sig_event_call_proc{.media = called.phone->own_media(channels_command::select)};
+        conversation& ringing = called.phone->ring(std::move(first));
         if (called.names_media_first) {
             waits(10);
             ringing.handle.send(sig_event_alert{});
@@ -484,7 +485,7 @@ protected:
 
     static constexpr char music = '`';   // letter that stands for music; precedes 'a'
     bool dials_slowly_ = false;          // all dial digit by digit
-    bool lamps_show_any_number_ = false; // also the first digits of a number, and wrong ones
+    bool lamps_show_any_number_ = false; // also wrong ones, or those of a group's members
     // In a slow network, media may begin some seconds after the answer.
     bool is_slow_ = false;
     std::vector<phone_user> people_;

@@ -71,15 +71,18 @@ public:
             pass(sent);
             return datagram_fate::arrives;
         };
-        lamps_show_any_number_ = dials_slowly_ = one_in(3);
-        if (has_trunks_)
-            one_in(3) ? joins_by_own_line() : joins_by_relay();
-        else
-            joins_as_branch();
+        // The habits of the whole story. gives_phone() draws those of each person.
+        has_trunks_ = !one_in(4);
+        has_music_ = !one_in(4);
+        dials_slowly_ = one_in(3);
         if (dials_slowly_)
             tell("all dial digit by digit");
         if (!has_music_)
             tell("there is no music on hold");
+        if (has_trunks_)
+            one_in(3) ? joins_by_own_line() : joins_by_relay();
+        else
+            joins_as_branch();
         const bool are_alike = one_in(4);
         for (phone_user& each : people_) {
             if (are_alike)
@@ -92,12 +95,11 @@ public:
                 watches_others(each);
         waits(30 * ticks_per_second);
         alive_before_ = living_objects(surroundings_.kernel);
-        if (one_in(2)) {
+        is_slow_ = one_in(2);
+        if (is_slow_)
             makes_slow(network_, *this,
                        {north_.addr(), south_.addr(), between_.addr(), north_phones_.addr(),
                         south_phones_.addr(), secret_phone_.addr()});
-            is_slow_ = true;
-        }
     }
     ~trunks() override {
         people_.clear();
@@ -320,13 +322,14 @@ private:
         open_interfaces();
     }
     void gives_phone(phone_user& who) {
-        const bool has_sip = who.has_sip = one_in(2);
-        const h323_phone_kind& kind = has_sip ? h323_phone_kinds[0] : one_of(h323_phone_kinds);
+        who.has_sip = one_in(2);
+        const h323_phone_kind& kind = who.has_sip ? h323_phone_kinds[0] : one_of(h323_phone_kinds);
         who.holds_by_notice = one_in(3);
         who.names_media_first = habits_.one_in(4);
-        who.is_of_other_maker = !has_sip && who.is_person() && !who.is_secret && habits_.one_in(2);
+        who.is_of_other_maker =
+            !who.has_sip && who.is_person() && !who.is_secret && habits_.one_in(2);
         tell(lib_string("%s has %s%s%s%s", who.name,
-                        has_sip ? "SIP" : lib_string("H.323 with %s", kind.name),
+                        who.has_sip ? "SIP" : lib_string("H.323 with %s", kind.name),
                         who.is_of_other_maker ? ", of another maker" : "",
                         who.names_media_first ? ", names its media before it rings" : "",
                         who.holds_by_notice ? ", and holds by notice" : ""));
@@ -335,18 +338,17 @@ private:
                                       : who.is_of_other_maker ? other_phones_
                                       : is_north(who)         ? north_phones_
                                                               : south_phones_;
-        who.phone.reset(new desk_phone(
-            phones.stack(has_sip ? "SIP" : "H323-"),
-            {.addr = pbx.addr(),
-             .voip_type = voip_type::reg_endpoint,
-             .gk_id = "pbx.example",
-             .alias = h323_aliases(who.name),
-             .key = *who.password
-                        ? phones.stack(has_sip ? "SIP" : "H323-").protect_password(who.password)
-                        : octets(),
-             .options = voip_option::send_facilities},
-            srtp_keying::no_srtp, kind.call_options));
-        const bool has_efc = has_sip || &kind == &h323_phone_kinds[0];
+        voip_provider& stack = phones.stack(who.has_sip ? "SIP" : "H323-");
+        who.phone.reset(
+            new desk_phone(stack,
+                           {.addr = pbx.addr(),
+                            .voip_type = voip_type::reg_endpoint,
+                            .gk_id = "pbx.example",
+                            .alias = h323_aliases(who.name),
+                            .key = *who.password ? stack.protect_password(who.password) : octets(),
+                            .options = voip_option::send_facilities},
+                           srtp_keying::no_srtp, kind.call_options));
+        const bool has_efc = &kind == &h323_phone_kinds[0];
         who.phone->codecs = has_efc && !who.plays_music ? codecs_.next() : phone_codecs::all;
     }
     pbx_user& user_of(const phone_user& who) const {
@@ -496,8 +498,8 @@ private:
         north_phones_{network_, 4}, south_phones_{network_, 5}, secret_phone_{network_, 6},
         other_phones_{network_, 7};
     const bool is_shown_ = getenv("WIRE");
-    const bool has_trunks_ = !one_in(4); // otherwise head office and branch
-    const bool has_music_ = !one_in(4);  // otherwise the sources of music are busy
+    bool has_trunks_ = true; // otherwise head office and branch
+    bool has_music_ = true;  // otherwise the sources of music are busy
     const std::unique_ptr<module_entity> media_ =
         start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
     std::optional<started_pbx> north_pbx_, south_pbx_;
