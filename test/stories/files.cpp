@@ -6,6 +6,7 @@
 #include "test/unit/protocol/http/web_rig.h"
 #include "test/unit/protocol/inet/ip_rig.h"
 #include "test/unit/rig/device_certificate.h"
+#include "test/unit/rig/memory/delayed_arrivals.h"
 
 namespace tarv_os {
 
@@ -13,10 +14,10 @@ namespace {
 
 using namespace web_test;
 
-// Two devices: 198.51.100.1 on ETH0, and 198.51.100.2 on ETH1.
-class slow_network : public ip_rig {
+// 198.51.100.1 on ETH0, and 198.51.100.2 on ETH1. The network between them is slow.
+class two_devices : public ip_rig {
 public:
-    slow_network(chance& choices, uint32_t delay, unsigned loses_one_in)
+    two_devices(chance& choices, uint32_t delay, unsigned loses_one_in)
         : choices_(choices), delay_(delay), loses_one_in_(loses_one_in) {
         kernel.random = 0x01010101; // RSA padding skips random bytes that are 0
         kernel.random_step = 1;
@@ -24,18 +25,8 @@ public:
         connect("1", eth0, eth1);
         connect("2", eth1, eth0);
     }
-    ~slow_network() {
+    ~two_devices() {
         eth0.wire = eth1.wire = [](const std::string&) {};
-    }
-
-    void pass(uint32_t ticks) {
-        for (; ticks; --ticks) {
-            for (++now_; !under_way_.empty() && under_way_.begin()->first <= now_;) {
-                const auto [to, frame] = under_way_.extract(under_way_.begin()).mapped();
-                to->receive(frame);
-            }
-            run_for(1);
-        }
     }
 
 private:
@@ -47,15 +38,15 @@ private:
                "/addr 198.51.100." + number + " /mask 255.255.255.0");
         port.wire = [this, &other](const std::string& frame) {
             if (!loses_one_in_ || !choices_.one_in(loses_one_in_))
-                under_way_.insert({now_ + delay_ + choices_.below(3), {&other, frame}});
+                under_way_.after(delay_ + static_cast<uint32_t>(choices_.below(3)),
+                                 [&other, frame] { other.arrive(frame); });
         };
     }
 
     chance& choices_;
     const uint32_t delay_; // in ticks, one way
     const unsigned loses_one_in_;
-    uint64_t now_ = 0;
-    std::multimap<uint64_t, std::pair<wired_port*, std::string>> under_way_;
+    delayed_arrivals under_way_;
 };
 
 class person final : public serial {
@@ -77,8 +68,8 @@ public:
     bool is_busy = false;
     int status = 0;
     std::string received;
-    std::string wish;                 // what the person has asked for
-    std::function<bool()> is_granted; // checks the answer
+    std::string task;                    // what the person does
+    std::function<bool()> has_succeeded; // checks the answer
 
 private:
     void serial_event(serial*, event& e) override {
@@ -88,7 +79,7 @@ private:
             send_more();
         } else if (const auto* piece = e.as<httpclient_event_recv_result>()) {
             if (!is_busy)
-                wrong("an answer ends twice", wish);
+                wrong("an answer ends twice", task);
             is_busy = static_cast<bool>(piece->data);
             received += piece->data.str();
             if (is_busy)
@@ -118,7 +109,7 @@ public:
     void step() override {
         if (person& who = one_of(people_); !who.is_busy)
             begin(who);
-        network_.pass(below(40));
+        run_for(below(40));
         check();
     }
 
@@ -126,12 +117,12 @@ public:
         const auto is_busy = [](const person& each) { return each.is_busy; };
         for (int minute = 0; std::ranges::any_of(people_, is_busy); ++minute) {
             if (minute == 10)
-                wrong("an answer never ends", std::ranges::find_if(people_, is_busy)->wish);
-            network_.pass(60 * ticks_per_second);
+                wrong("an answer never ends", std::ranges::find_if(people_, is_busy)->task);
+            run_for(60 * ticks_per_second);
         }
         check();
         people_.clear();
-        network_.pass(200 * ticks_per_second); // the server closes idle connections
+        run_for(200 * ticks_per_second); // the server closes idle connections
         if (const std::string left = living({"http_get", "http_request", "webdav_backend"});
             !left.empty())
             wrong("objects are left", left);
@@ -160,37 +151,37 @@ private:
             const size_t first = folder == "/own" ? content.size() : below(content.size());
             request.body = packet(content.substr(0, first));
             more = content.substr(first);
-            who.is_granted = [this, &who, path, content] {
+            who.has_succeeded = [this, &who, path, content] {
                 return who.status == 201 && drive_->files[path] == content;
             };
         } else if (one_in(3)) {
             request.method = httpclient_method::del;
-            who.is_granted = [this, &who, path] {
+            who.has_succeeded = [this, &who, path] {
                 return who.status == 204 && !drive_->files.contains(path);
             };
         } else {
-            who.is_granted = [&who, content] {
+            who.has_succeeded = [&who, content] {
                 return who.status == 200 && who.received == content;
             };
         }
-        who.wish =
+        who.task =
             lib_string("%u: %s %s, %u bytes", who.number, httpclient_method_name(request.method),
                        request.url.view(), content.size());
-        tell(who.wish);
+        tell(who.task);
         who.ask(std::move(request), std::move(more));
     }
 
     void check() {
         for (person& each : people_)
-            if (!each.is_busy && each.is_granted && !std::exchange(each.is_granted, {})())
-                wrong("a wish isn't granted", lib_string("%s: status %i, %u bytes", each.wish,
-                                                         each.status, each.received.size()));
+            if (!each.is_busy && each.has_succeeded && !std::exchange(each.has_succeeded, {})())
+                wrong("a task fails", lib_string("%s: status %i, %u bytes", each.task, each.status,
+                                                 each.received.size()));
     }
 
     template <class Module>
     using started = std::unique_ptr<Module>;
 
-    slow_network network_{*this, pick({0u, 1u, 5u}), pick({0u, 0u, 100u, 30u})};
+    two_devices network_{*this, pick({0u, 1u, 5u}), pick({0u, 0u, 100u, 30u})};
     const started<site> site_ = start_module<site>("test_web_site", "SITE", "0");
     const started<command_service> commands_ = command_service::start("CMD");
     const started<memory_files> drive_ = memory_files::start("CF0");
