@@ -7,7 +7,8 @@ namespace tarv_os {
 
 // The other party of a call knows the call identifier, too. While an admission awaits its SETUP,
 // that party could place a call in the client's name. So an admission to answer a call awaits no
-// SETUP, and the admission for a repeated request replaces the first.
+// SETUP, and the admission for a repeated request replaces the first. An admission to answer
+// replaces none: the client's own call may have come back, perhaps with the same reference.
 bool admission_ring::add(const ras::call_names& call, context_t client, bool replayed) {
     constexpr size_t capacity = 32;
     const branch asked{client, call.call_id, call.reference};
@@ -18,7 +19,7 @@ bool admission_ring::add(const ras::call_names& call, context_t client, bool rep
         slots_.pop_front();
     }
     for (slot& each : slots_)
-        if (each.call == asked && std::exchange(each.awaits_setup, false))
+        if (!call.answered && each.call == asked && std::exchange(each.awaits_setup, false))
             replayed = each.replayed; // the endpoint repeats its request if our confirm was lost
     slots_.push_back({asked, !call.answered, replayed, now});
     return true;

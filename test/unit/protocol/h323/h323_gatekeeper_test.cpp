@@ -396,6 +396,8 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     admit(2, 11); // repeated because the confirm was lost
     admit(3, 12);
     admit(3, 13); // the second branch of call 3
+    admit(5, 14);
+    admit(5, 14, true); // call 5 came from here, and also rings at another phone
 
     app_line& caller = a.add_line({.addr = b.addr});
     const auto caller_of = [&](app_line& from, uint8_t call) {
@@ -404,7 +406,8 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
         from.dial(setup, with_channel::no);
         return office.offer().reference;
     };
-    for (const auto& [call, reference] : {std::pair(1, 0u), {2, 1u}, {2, 0u}, {3, 1u}, {3, 1u}})
+    for (const auto& [call, reference] :
+         {std::pair(1, 0u), {2, 1u}, {2, 0u}, {3, 1u}, {3, 1u}, {5, 1u}})
         EXPECT_EQ(caller_of(caller, call), reference) << call;
 
     h323_device c(net, "C", ip_addr::v4(192, 0, 2, 3));
