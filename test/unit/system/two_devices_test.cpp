@@ -57,28 +57,33 @@ TEST(two_devices, phones_call_hold_consult_and_transfer) {
 
 // Bob's phone names its media while it rings, as a DECT handset does. Then Carl picks up the call.
 TEST(two_devices, an_h323_caller_hears_the_colleague_who_picks_up) {
-    for (const h323_phone_kind& kind : h323_phone_kinds) {
-        SCOPED_TRACE(kind.name);
-        two_devices rig(ip_version::ip4);
-        const auto add_phone = [&](const char* name, const char* password, uint32_t options) {
-            return rig.add_phone(rig.first, phone_stack::h323, name, password, srtp_keying::no_srtp,
-                                 options);
-        };
-        desk_phone anna = add_phone("anna", "hers", kind.call_options),
-                   bob = add_phone("bob", "his", kind.call_options),
-                   carl = add_phone("carl", "own", desk_phone::default_call_options);
-        desk_phone::conversation& out = anna.dial("20");
-        run_for(ticks_per_second);
-        bob.name_media(bob.ring());
-        run_for(ticks_per_second);
-        move_to_phones(*rig.pbx().user("Anna").calls().legs().back(), rig.pbx().user("Carl"), {});
-        desk_phone::conversation& in = carl.answer();
-        run_for(ticks_per_second);
-        EXPECT_TRUE(desk_phone::talk(out, in));
-        anna.hang_up(out);
-        run_for(ticks_per_second);
-        EXPECT_TRUE(out.over && in.over);
-    }
+    for (const h323_phone_kind& annas : h323_phone_kinds)
+        for (const h323_phone_kind& bobs : h323_phone_kinds)
+            for (const uint32_t delay : {0, 5}) {
+                SCOPED_TRACE(lib_string("%s, %s, %u ticks", annas.name, bobs.name, delay));
+                two_devices rig(ip_version::ip4);
+                const auto add_phone = [&](const char* name, const char* password,
+                                           uint32_t options) {
+                    return rig.add_phone(rig.first, phone_stack::h323, name, password,
+                                         srtp_keying::no_srtp, options);
+                };
+                desk_phone anna = add_phone("anna", "hers", annas.call_options),
+                           bob = add_phone("bob", "his", bobs.call_options),
+                           carl = add_phone("carl", "own", desk_phone::default_call_options);
+                rig.cable.delay = delay;
+                desk_phone::conversation& out = anna.dial("20");
+                run_for(ticks_per_second);
+                bob.name_media(bob.ring());
+                run_for(ticks_per_second);
+                move_to_phones(*rig.pbx().user("Anna").calls().legs().back(),
+                               rig.pbx().user("Carl"), {});
+                desk_phone::conversation& in = carl.answer();
+                run_for(2 * ticks_per_second);
+                EXPECT_TRUE(desk_phone::talk(out, in));
+                anna.hang_up(out);
+                run_for(ticks_per_second);
+                EXPECT_TRUE(out.over && in.over);
+            }
 }
 
 TEST(two_devices, both_parties_hold_and_retrieve) {

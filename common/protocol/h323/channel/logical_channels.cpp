@@ -45,9 +45,6 @@ static void follow_relayed(h245_tag message, std::map<uint16_t, bool>& senders,
     case h245_tag::open:
         senders[message.number] = false;
         break;
-    case h245_tag::open_ack:
-        receivers.try_emplace(message.number, false);
-        break;
     case h245_tag::close:
         if (const auto closed = senders.find(message.number); closed != senders.end())
             closed->second = true;
@@ -56,6 +53,7 @@ static void follow_relayed(h245_tag message, std::map<uint16_t, bool>& senders,
     case h245_tag::open_reject:
         receivers.erase(message.number);
         break;
+    case h245_tag::open_ack: // may be late, for a channel of a phone that rang before
     case h245_tag::other:
     case h245_tag::capability_set:
         break;
