@@ -48,6 +48,8 @@ public:
         for (colleague& each : people_)
             each.lamp.call = watcher.request(each.number, fty_event_dialog_info_subscribe{});
         legs_before_ = rig_.pbx().legs().count();
+        if (network_ && one_in(2))
+            network_->becomes_slow(*this);
     }
 
     void step() override {
@@ -60,6 +62,8 @@ public:
             picks_up(who, one_of(people_));
         else if (one_in(14))
             time_passes(pick({1, 3, 16, 70}));
+        else if (one_in(5))
+            two_act(*one_of(open), *one_of(open));
         else
             acts_in(*open[below(open.size())]);
         rig_.play_tones();
@@ -107,7 +111,12 @@ private:
         const auto earlier = std::ranges::count(open.begin(), std::ranges::find(open, &of), of.who,
                                                 &phone_call::who);
         const std::vector<pbx_connector_api*> legs = phone_legs(rig_.user(of.who->name));
-        return static_cast<size_t>(earlier) < legs.size() ? legs[earlier] : nullptr;
+        return !of.call->is_over() && has_as_many(*of.who, legs) ? legs[earlier] : nullptr;
+    }
+    // Returns false while the phone or the PBX doesn't know yet that a call has begun or ended.
+    bool has_as_many(const colleague& who, const std::vector<pbx_connector_api*>& legs) {
+        return std::cmp_equal(std::ranges::count(open_calls(), &who, &phone_call::who),
+                              legs.size());
     }
     // Returns the party that this leg talks to or is called by. Returns null during tones and while
     // the party is parked.
@@ -192,8 +201,12 @@ private:
 
     void nobody_is_lost() {
         time_passes(100);
-        for (const colleague& each : people_)
+        phones_ring();
+        for (const colleague& each : people_) {
             must_have_parties(rig_.user(each.name));
+            if (!has_as_many(each, phone_legs(rig_.user(each.name))))
+                wrong("the phone and the PBX know other calls", each.name);
+        }
     }
 
     // ---- Automatic actions
@@ -210,8 +223,14 @@ private:
         std::erase_if(playing, [](const fake_call_ptr& each) { return each->is_over(); });
         return playing;
     }
+    void messages_arrive() {
+        if (network_ && network_->is_slow())
+            seconds_pass(4);
+        else
+            tarv_os::messages_arrive(network_);
+    }
     void phones_ring() {
-        messages_arrive(network_);
+        messages_arrive();
         for (colleague& each : people_)
             while (const fake_call_ptr call = each.phone.call()) {
                 tell(lib_string("%s's phone rings", each.name));
@@ -221,6 +240,9 @@ private:
     }
     void time_passes(int seconds) {
         tell(lib_string("%i s", seconds));
+        seconds_pass(seconds);
+    }
+    void seconds_pass(int seconds) {
         for (; seconds > 0; --seconds) {
             run_for(ticks_per_second);
             rig_.play_tones();
@@ -265,6 +287,20 @@ private:
                         from.number, event_list(fty_event_cp_pick_direct{leg->ids().call}))),
                     from.number);
             }
+    }
+    // Two people, or a user's phone and client, act at the same moment: neither knows yet what the
+    // other one does.
+    void two_act(phone_call& one, phone_call& other) {
+        if (one.who->kind == phone_kind::tcp || other.who->kind == phone_kind::tcp)
+            return;
+        tell("at the same moment:");
+        acts_in(one);
+        if (one.who == other.who)
+            uses_client(*one.who, one_of(people_));
+        else if (one_in(4))
+            ask_for_call_at(one.who->number, other.who->phone);
+        else
+            acts_in(other);
     }
     void acts_in(phone_call& of) {
         const pbx_connector_api* leg = leg_of(of);
@@ -335,15 +371,19 @@ private:
         serial_queue_run();
     }
 
-    static void can_call(const colleague& who, const colleague& other) {
-        const fake_call_ptr out = who.phone.dial(other.number), in = other.phone.call();
+    void can_call(const colleague& who, const colleague& other) {
+        const fake_call_ptr out = who.phone.dial(other.number);
+        messages_arrive();
+        const fake_call_ptr in = other.phone.call();
         if (!out || !in)
             wrong("can't call any more", lib_string("%s to %s", who.name, other.name));
         in->alert();
         in->answer();
+        messages_arrive();
         if (!str::contains(out->received(), "SIG_CONN"))
             wrong("hears no answer any more", who.name);
         out->hang_up();
+        messages_arrive();
         if (!in->is_over())
             wrong("isn't released any more", other.name);
     }

@@ -12,7 +12,7 @@
 #include "common/voip/ph_event.h"
 #include "common/voip/ras_event.h"
 #include "common/voip/voip_options.h"
-#include "test/stories/story.h"
+#include "test/stories/slow_network.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_rig.h"
 
@@ -159,7 +159,7 @@ private:
 inline void join_parties(fake_call& held, fake_call& second, std::string_view number = {}) {
     const size_t before = second.events.size();
     second.send_facility(fty_event_ct_identify{});
-    run_for(10);
+    run_for(20);
     std::optional<uint32_t> id;
     for (event& e : std::span(second.events).subspan(before))
         if (const packet_list* facilities = sig_facilities_of(e))
@@ -197,7 +197,7 @@ public:
     explicit office_network(pbx_rig& pbx) : pbx_(pbx) {
         pbx.kernel.unique_id_step = 1; // joined H.323 channels compare these numbers
         for (const auto& [host, addr] :
-             {std::pair("OFFICE_PBX", pbx_addr), {"OFFICE_PHONES", ip_addr::v4(192, 0, 2, 30)}}) {
+             {std::pair("OFFICE_PBX", pbx_addr), {"OFFICE_PHONES", phones_addr}}) {
             net_.add_host(host, addr);
             for (const auto& [kind, options] : {std::pair("sip", ""), {"sip", "TCP"}, {"h323", ""}})
                 stacks_.push_back(
@@ -221,6 +221,13 @@ public:
         run_for(ticks_per_second);
     }
 
+    // From now on, messages of real phones need up to 100 ms.
+    void becomes_slow(chance& choice) {
+        makes_slow(net_, choice, {phones_addr});
+        is_slow_ = true;
+    }
+    bool is_slow() const { return is_slow_; }
+
     // Replaces the simulated phone of a user.
     void give_phone(auto& to, phone_kind kind) {
         if (kind == phone_kind::simulated)
@@ -243,10 +250,12 @@ public:
     }
 
 private:
-    static inline const ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 1);
+    static inline const ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 1),
+                                phones_addr = ip_addr::v4(192, 0, 2, 30);
 
     const pbx_rig& pbx_;
     memory_network net_;
+    bool is_slow_ = false;
     // SIP, SIP over TCP and H.323 of the PBX, then those of the phones, and the phones' media.
     std::vector<std::unique_ptr<module_entity>> stacks_;
     std::list<phone_on_stack> phones_;

@@ -59,25 +59,26 @@ public:
                     {&eve_, eve_.phone.request(each.number, fty_event_dialog_info_subscribe{})});
         }
         legs_before_ = rig_.pbx().legs().count();
+        if (network_ && one_in(2))
+            network_->becomes_slow(*this);
     }
 
     void step() override {
-        const std::vector<discreet_call*> open = open_calls();
-        discreet_person &who = one_of(people_), &other = one_of(people_);
-        if (open.empty() || one_in(5))
-            dials(who, other);
-        else if (one_in(10))
-            picks_up(who, other);
-        else if (one_in(20))
-            forwards(who, other);
-        else if (one_in(12))
-            time_passes(pick({1, 3, 16, 70}));
-        else if (one_in(8))
-            uses_app(who, other);
-        else
-            acts_in(*open[below(open.size())], other);
+        does_something();
+        if (one_in(5)) {
+            tell("at the same moment:");
+            does_something();
+        }
         phones_ring();
         check();
+        const auto is_right = [&](const discreet_person& each) {
+            return each.is_outside || rig_.user(each.name).calls().busy() == busy_with(each);
+        };
+        if (!std::ranges::all_of(people_, is_right))
+            phones_ring(); // a call may just have ended, which the phone doesn't know yet
+        for (const discreet_person& each : people_)
+            if (!each.is_outside)
+                check_busy_count(rig_.user(each.name), busy_with(each));
     }
 
     void end() override {
@@ -137,9 +138,6 @@ private:
         for (std::list<discreet_call>* shown : {&lamps_, &indications_})
             for (discreet_call& each : *shown)
                 read(each);
-        for (const discreet_person& each : people_)
-            if (!each.is_outside)
-                check_busy_count(rig_.user(each.name), busy_with(each));
         for (discreet_person& each : people_)
             if (each.client) {
                 const std::string updates = each.client->read();
@@ -181,7 +179,12 @@ private:
         return open;
     }
     void phones_ring() {
+        if (network_ && network_->is_slow())
+            return seconds_pass(4);
         messages_arrive(network_);
+        takes_calls();
+    }
+    void takes_calls() {
         rig_.play_tones();
         while (const fake_call_ptr call = eve_.phone.call()) {
             call->answer();
@@ -196,15 +199,34 @@ private:
     }
     void time_passes(int seconds) {
         tell(lib_string("%i s", seconds));
+        seconds_pass(seconds);
+    }
+    void seconds_pass(int seconds) {
         for (; seconds > 0; --seconds) {
             run_for(ticks_per_second);
-            phones_ring();
+            takes_calls();
             check(); // keeps the requests of the programs open
         }
     }
 
     // ---- Actions
 
+    void does_something() {
+        const std::vector<discreet_call*> open = open_calls();
+        discreet_person &who = one_of(people_), &other = one_of(people_);
+        if (open.empty() || one_in(5))
+            dials(who, other);
+        else if (one_in(10))
+            picks_up(who, other);
+        else if (one_in(20))
+            forwards(who, other);
+        else if (one_in(12))
+            time_passes(pick({1, 3, 16, 70}));
+        else if (one_in(8))
+            uses_app(who, other);
+        else
+            acts_in(*open[below(open.size())], other);
+    }
     void dials(discreet_person& who, const discreet_person& other) {
         if (&who == &other || other.is_secret)
             return;
