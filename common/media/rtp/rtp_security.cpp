@@ -137,6 +137,7 @@ void rtp_security::connect(tls_role own, byte_view peer_fingerprint, const path&
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
     start_handshake(own);
+    // A client that sends from another address would get a cookie that doesn't fit.
     const media_port peer = over.peer.of(media_flow::rtp);
     if (std::exchange(early_client_, {}) == peer && own == tls_role::server)
         rtp_.protocol->request_hello(peer.addr, peer.port);

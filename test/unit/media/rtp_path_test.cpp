@@ -276,26 +276,34 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
 // Bob's phone begins the handshake while it rings. Anna's channel gets its configuration only when
 // he answers, between two retransmissions of his hello.
 TEST(rtp_channel, answers_a_hello_that_arrived_before_the_configuration) {
-    for (const bool another_sender_follows : {false, true}) {
+    enum class last_hello { forged, of_another_sender, from_an_address_not_signalled };
+    using enum last_hello;
+    for (const last_hello last : {forged, of_another_sender, from_an_address_not_signalled}) {
         two_channels rig({.flags = channels::no_ice});
+        if (last == from_an_address_not_signalled)
+            rig.net.fate = [&rig](memory_datagram& d) {
+                if (d.from.addr == bob_addr)
+                    d.from.addr = outside_addr;
+                return rig.carry(d);
+            };
         media_party &anna = *rig.anna, &bob = *rig.bob;
         auto [to_bob, to_anna] = rig.negotiated();
         to_bob.ice_controlling = true;
         bob.bearer().media_config(to_anna);
         run_for(2 * ticks_per_second);
         const memory_datagram hello = rig.wire.back();
-        if (another_sender_follows) {
+        if (last == of_another_sender) {
             rig.third_sender.send_to({anna_addr, anna.own.rtp_port}, hello.data.str());
-        } else {
-            std::string forged = hello.data.str();
-            forged[25] = 0; // an unknown version: a server that reads this ends the handshake
-            rig.net.deliver({hello.from, hello.to, packet(forged)});
+        } else if (last == forged) {
+            std::string changed = hello.data.str();
+            changed[25] = 0; // an unknown version: a server that reads this ends the handshake
+            rig.net.deliver({hello.from, hello.to, packet(changed)});
         }
         serial_queue_run();
         anna.bearer().media_config(to_bob);
-        run_for(another_sender_follows ? 2 * ticks_per_second : 10);
+        run_for(last == forged ? 10 : 2 * ticks_per_second);
         bob.say("Hello");
-        EXPECT_EQ(anna.take_audio(), "Hello") << another_sender_follows;
+        EXPECT_EQ(anna.take_audio(), "Hello") << static_cast<int>(last);
     }
 }
 
