@@ -9,7 +9,7 @@ namespace tarv_os {
 
 constexpr context_t rtp_engine = 3;
 constexpr context_t rtcp_engine = 4;
-// Keeps the keys of this many peers: a call may return to a former one.
+// Remembers this many peers: a call may return to a former one, and several phones may ring.
 constexpr size_t most_peers = 8;
 
 rtp_security::engine::engine(serial& channel, dtls_user& user, context_t id, const char* name,
@@ -139,7 +139,7 @@ void rtp_security::connect(tls_role own, byte_view peer_fingerprint, const path&
     start_handshake(own);
     // A client that sends from another address would get a cookie that doesn't fit.
     const media_port peer = over.peer.of(media_flow::rtp);
-    if (std::exchange(early_client_, {}) == peer && own == tls_role::server)
+    if (std::ranges::count(std::exchange(early_clients_, {}), peer) && own == tls_role::server)
         rtp_.protocol->request_hello(peer.addr, peer.port);
 }
 
@@ -184,8 +184,11 @@ bool rtp_security::receive(const media_arrival& arrival, const packet& datagram,
         start_handshake(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);
     const bool taken =
         engine_used.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
-    if (!taken && &engine_used == &rtp_ && dtls::is_client_hello(datagram))
-        early_client_ = arrival.from;
+    if (!taken && &engine_used == &rtp_ && dtls::is_client_hello(datagram)) {
+        if (early_clients_.size() == most_peers)
+            early_clients_.erase(early_clients_.begin());
+        early_clients_.push_back(arrival.from);
+    }
     return taken;
 }
 

@@ -133,11 +133,11 @@ private:
     octets peer_fingerprint_; // the peer's certificate in the last handshake
     path path_;
     std::optional<tls_role> handshaking_; // our role; none when no handshake is running
-    // The sender of the last ClientHello that arrived before our handshake began. A phone may start
-    // its handshake while it rings, but signalling gives us its address only with the answer. Its
-    // next hello may follow 8 s later, and a server waits only 5 s. The hello itself isn't kept: an
-    // attacker could forge one that ends the handshake.
-    std::optional<media_port> early_client_;
+    // The senders of the last ClientHellos that arrived before our handshake began. A phone may
+    // start its handshake while it rings, but signalling gives us its address only with the answer.
+    // Its next hello may follow 8 s later, and a server waits only 5 s. The hellos themselves
+    // aren't kept: an attacker could forge one that ends the handshake.
+    std::vector<media_port> early_clients_;
     key_pairs new_keys_; // from the current handshakes: first for RTP, then for RTCP
     std::vector<association> associations_;
     uint32_t open_requests_ = 0;

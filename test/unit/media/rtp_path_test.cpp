@@ -301,7 +301,7 @@ TEST(rtp_channel, answers_a_hello_that_arrived_before_the_configuration) {
         }
         serial_queue_run();
         anna.bearer().media_config(to_bob);
-        run_for(last == forged ? 10 : 2 * ticks_per_second);
+        run_for(last == from_an_address_not_signalled ? 2 * ticks_per_second : 10);
         bob.say("Hello");
         EXPECT_EQ(anna.take_audio(), "Hello") << static_cast<int>(last);
     }
