@@ -37,7 +37,7 @@ void h323_channel::unpause(channel_event_unpause&) {
         pause(silent);
     local_.resume();
     session_.resume();
-    unpause_ = {};
+    unpause_.started = unpause_.done = false;
     unpause_.ref =
         std::max((kernel::box_unique_id() & (sent_setup - 1)) | (sends_setup_ ? sent_setup : 0) |
                      (session_.has_efc() ? 0 : lacks_efc),
