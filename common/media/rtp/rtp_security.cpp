@@ -185,6 +185,7 @@ bool rtp_security::receive(const media_arrival& arrival, const packet& datagram,
     const bool taken =
         engine_used.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
     if (!taken && &engine_used == &rtp_ && dtls::is_client_hello(datagram)) {
+        std::erase(early_clients_, arrival.from); // a retransmission
         if (early_clients_.size() == most_peers)
             early_clients_.erase(early_clients_.begin());
         early_clients_.push_back(arrival.from);
