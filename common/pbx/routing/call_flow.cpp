@@ -95,7 +95,9 @@ bool others_are_called(const pbx_connector_api& leg, const pbx_connector_api& ca
 
 // True if media without a tone wait for the answer. An H.323 phone that has got those of a DECT
 // handset can't change to those of a SIP line, so the caller wouldn't hear the line. In other calls
-// such media aren't kept back, so that the caller hears the first word after the answer.
+// such media aren't kept back, so that the caller hears the first word after the answer. A SIP
+// caller gets them only with the answer anyway, so this doesn't ask for the caller's protocol. Call
+// this only for media: the user's rules may ask for the time, which scripts see.
 bool line_may_follow(const pbx_connector_api& caller) {
     const call_attempt* attempt = call_attempt::of(caller);
     return attempt && attempt->may_go_on_to_line();
@@ -142,7 +144,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         complete_media(leg, *sig_media_of(e));
         if (!caller_hears_tone(leg, caller, sig_media_of(e)->channels))
             replace_tone(leg, e);
-    } else if (rings_already || line_may_follow(caller)) {
+    } else if (sig_media_of(e)->channels && (rings_already || line_may_follow(caller))) {
         keep_for_answer(leg, *sig_media_of(e));
     }
     call_media& media = *sig_media_of(e);

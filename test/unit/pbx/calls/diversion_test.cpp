@@ -2,6 +2,7 @@
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/user_forks.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -238,6 +239,25 @@ TEST(pbx_diversion, media_of_a_ringing_handset_wait_only_if_the_call_may_go_on_t
         rig.bob.call()->send(sig_event_alert{.media = app_media(channels_command::select, 7000)});
         EXPECT_EQ(!out->last<sig_event_alert>().media.channels, waits);
     }
+}
+
+// Each question for a condition may ask the kernel for the time, which scripts see.
+TEST(pbx_diversion, a_phone_that_rings_without_media_asks_once_for_the_condition_of_a_rule) {
+    struct counting_bool final : pbx_bool_api {
+        bool value() const override { return ++questions; }
+        bool_reason reason() const override { return bool_reason::automatic; }
+        mutable int questions = 0;
+    } night;
+    office rig;
+    rig.add_gateway();
+    const named_ref<pbx_bool> condition = rig.pbx().booleans().get("night");
+    condition->define(&night);
+    rig.put_user("bob", "20", {rule("cfnr", "0171", "bool='night'")});
+    rig.anna.dial("20");
+    const fake_call_ptr bob = rig.bob.call();
+    night.questions = 0;
+    bob->alert(); // starts the no-reply time
+    EXPECT_EQ(night.questions, 1);
 }
 
 // A call centre's program offers the caller to one agent after another until somebody answers. Bob
