@@ -20,8 +20,10 @@ inline void ask_for_call_at(const std::string& number, const pbx_phone& by,
                             const std::string& own_number = {}) {
     fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
     asked.retrieve_address = sig_party::from_text(number);
-    if (const fake_call_ptr request = by.request(number, std::move(asked), own_number))
+    if (const fake_call_ptr request = by.request(number, std::move(asked), own_number)) {
+        run_for(by.reference ? 0 : 20); // a real phone waits for the answer
         request->hang_up();
+    }
 }
 
 // Returns the value of an attribute in XML, or of a member in JSON.

@@ -72,6 +72,8 @@ public:
         plugs_in(people_[0],
                  {&rig_.phones(), rig_.stack().admit("anna", {.port = 9, .authenticated = true})});
         check();
+        if (network_ && one_in(2))
+            network_->becomes_slow(*this);
     }
 
     void step() override {
@@ -289,11 +291,11 @@ private:
             return;
         tell(lib_string("%s presses the key for %s", at.name, partner.name));
         if (!own)
-            return rings({&at, at.phone.dial(partner.number)}, reached, partner.number);
+            return rings({&at, at.phone.dial(partner.number)}, {&reached}, partner.number);
         const auto [call, party] = sides(at, *own);
         call->transfer_to(partner.number);
         end_record(*own);
-        rings(party, reached, partner.number);
+        rings(party, {&reached}, partner.number);
         answers(talks_.back(), talks_.back().phones.front());
     }
     // Returns the call at this phone, and the other party.
@@ -302,28 +304,47 @@ private:
         return own.caller.at == &at ? std::pair(own.caller.call, answered)
                                     : std::pair(answered.call, own.caller);
     }
-    void rings(const side& caller, key_user& at, const std::string& dialled) {
+    // Adds the calls at the user's phones to `ringing`.
+    static void take_calls(key_user& at, std::vector<side>& ringing) {
+        for (key_phone& phone : at.phones)
+            while (const fake_call_ptr call = phone.phone.call())
+                if (!call->is_over())
+                    ringing.push_back({&phone, call});
+    }
+    // All phones of one of these users must ring, and no others.
+    void rings(const side& caller, std::initializer_list<key_user*> at,
+               const std::string& dialled) {
         settle();
-        conversation& made = talks_.emplace_back(caller, &at);
+        conversation& made = talks_.emplace_back(caller);
         made.dialled = dialled;
-        for (key_phone& phone : at.phones) {
-            made.phones.push_back({&phone, phone.phone.call()});
-            if (!made.phones.back().call)
-                wrong("a phone doesn't ring", phone.name);
-            made.phones.back().call->alert();
-        }
+        for (key_user* each : at)
+            take_calls(*each, made.phones);
+        if (made.phones.empty())
+            wrong("no phone rings");
+        made.called = &made.phones.front().at->user;
+        if (made.phones.size() != made.called->phones.size())
+            wrong("other phones ring", made.called->name);
+        for (const side& each : made.phones)
+            each.call->alert();
     }
     void answers(conversation& open, const side at) {
-        tell(lib_string("%s answers", at.at->name));
-        at.call->answer();
-        settle();
+        const bool both_answer = one_in(3); // if the user has two phones, both at the same moment
         for (const side& each : open.phones)
-            if (each.at != at.at && !each.call->is_over())
-                wrong("still rings", each.at->name);
-        open.phones = {at};
+            if (each.at == at.at || both_answer) {
+                tell(lib_string("%s answers", each.at->name));
+                each.call->answer();
+            }
+        settle();
+        std::erase_if(open.phones, [](const side& each) { return each.call->is_over(); });
+        if (open.phones.size() != 1 || (open.phones.front().at != at.at && !both_answer))
+            wrong("another phone gets the call", at.at->name);
         open.answered = true;
     }
     void hangs_up(const conversation& open) {
+        if (open.called && !open.answered && one_in(3)) {
+            tell(lib_string("%s answers, and at the same moment", open.phones.front().at->name));
+            open.phones.front().call->answer();
+        }
         tell(lib_string("%s hangs up", open.caller.at->name));
         open.caller.call->hang_up();
         settle();
@@ -345,19 +366,28 @@ private:
             own = {.caller = party, .called = nullptr, .answered = true, .place = place};
         rig_.play_tones();
     }
-    // The PBX then calls all phones of the user.
-    void picks_up(key_phone& at, const conversation& waiting, fty_event_cp_pick_req request) {
-        tell(lib_string("%s picks up %s", at.name, waiting.caller.at->name));
+    // The PBX then calls all phones of the user. If a colleague presses the key at the same moment,
+    // only one of them gets the call.
+    void picks_up(key_phone& at, const conversation& waiting,
+                  const fty_event_cp_pick_req& request) {
+        key_user& other = one_of(people_);
+        std::vector<fake_call_ptr> asking;
+        for (key_phone* each : {&at, &other.phones.front()})
+            if (each == &at || (&other != &at.user && !talk_of(other))) {
+                tell(lib_string("%s picks up %s", each->name, waiting.caller.at->name));
+                asking.push_back(each->phone.request(each->user.number, request));
+            }
+        settle();
+        for (const fake_call_ptr& each : asking)
+            if (each)
+                each->hang_up();
         const conversation former = waiting;
         end_record(waiting);
-        const fake_call_ptr asking = at.phone.request(at.user.number, std::move(request));
-        settle();
-        asking->hang_up();
-        rings(former.caller, at.user, "");
+        rings(former.caller, {&at.user, &other}, "");
         for (const side& each : former.phones)
             if (!each.call->is_over())
                 wrong("still rings", each.at->name);
-        answers(talks_.back(), *std::ranges::find(talks_.back().phones, &at, &side::at));
+        answers(talks_.back(), one_of(talks_.back().phones));
     }
     // The lamps follow within ten seconds.
     void switches(key_phone& at) {

@@ -263,7 +263,7 @@ private:
 
 // Real phones, if there are any, need some time to exchange messages with the PBX.
 inline void messages_arrive(const std::optional<office_network>& network) {
-    run_for(network ? 10 : 0);
+    run_for(!network ? 0 : network->is_slow() ? 100 : 10);
 }
 
 } // namespace tarv_os

@@ -65,6 +65,8 @@ public:
         }
         console_ = std::make_unique<user_application>(rig_, "eve");
         legs_before_ = rig_.pbx().legs().count();
+        if (network_ && one_in(2))
+            network_->becomes_slow(*this);
     }
 
     void step() override {
@@ -137,9 +139,9 @@ private:
 
     void check() {
         secret_.follow(talks_);
-        messages_arrive(network_);
+        messages_arrive();
         rig_.play_tones();
-        messages_arrive(network_);
+        messages_arrive();
         for (a_talk& each : talks_)
             for (const side& at : {each.caller, each.called})
                 if (at.who->is_user())
@@ -193,7 +195,7 @@ private:
         tell(lib_string("%s may have %u calls, and eve calls", who.name, limit));
         sets_limit(who, limit);
         const fake_call_ptr out = watcher_.phone.dial(dialled_in("root", who.number, who.node));
-        messages_arrive(network_);
+        messages_arrive();
         const fake_call_ptr in = who.phone.call();
         const bool is_busy = who.is_user() ? busy_with(who) >= limit : !talks_.of(who).empty();
         if (!in != is_busy)
@@ -228,7 +230,7 @@ private:
             wrong("hears nobody", names);
         if (!media_reach(at, other))
             wrong("sends media to somebody else", names);
-        if (!talks_.key_reaches_only(at.call, other.call, [&] { messages_arrive(network_); }))
+        if (!talks_.key_reaches_only(at.call, other.call, [&] { messages_arrive(); }))
             wrong("a key goes astray", names);
     }
     void check_client_and_lamp(member& who) {
@@ -321,6 +323,8 @@ private:
             return picks_up(who, other);
         if (const auto all = talks_.of(who); !all.empty() && one_in(6))
             hangs_up(who, *all[below(all.size())]);
+        else if (all.size() == 1 && all[0]->peer_of(who).who->is_user() && one_in(4))
+            both_act(who, *all[0]);
     }
 
     // Returns the member that a call to `called` reaches, or null if there is none.
@@ -355,7 +359,7 @@ private:
         return all.empty() || (all.size() == 1 && all[0]->answered && !all[0]->of(who).holds);
     }
     fake_call_ptr rings_at(member& called) {
-        messages_arrive(network_);
+        messages_arrive();
         fake_call_ptr call = called.phone.call();
         if (!call)
             wrong("isn't called", called.name);
@@ -436,8 +440,31 @@ private:
         ended.of(who).call->hang_up();
         must_end({ended.caller.call, ended.called.call}, who);
     }
+    // Both parties act at the same moment: neither phone knows yet what the other one does.
+    void both_act(member& who, a_talk& one) {
+        member& other = *one.peer_of(who).who;
+        if (talks_.of(other).size() > 1 || one.is_held() ||
+            (!one.answered && one.called.who == &who))
+            return;
+        tell("at the same moment:");
+        if (one.answered && who.is_user() && one_in(2)) {
+            holds(who, one);
+            holds(other, one);
+            messages_arrive();
+            retrieves(who, one);
+            messages_arrive();
+            return retrieves(other, one);
+        }
+        if (!one.answered)
+            answers(one);
+        else if (one_in(2))
+            holds(other, one);
+        else
+            one.of(other).call->hang_up();
+        hangs_up(who, one);
+    }
     void must_end(std::initializer_list<fake_call_ptr> calls, const member& who) {
-        messages_arrive(network_);
+        messages_arrive();
         for (const fake_call_ptr& each : calls)
             if (!each->is_over())
                 wrong("a call doesn't end", who.name);
@@ -518,11 +545,20 @@ private:
         const side mine = former.of(who), party = former.peer_of(who);
         tell(lib_string("%s sends %s to %s", who.name, sent.name, other.name));
         mine.call->transfer_to(dialled_by(who, other));
+        if (one_in(6)) {
+            tell(lib_string("%s hangs up at the same moment", sent.name));
+            party.call->hang_up();
+            must_end({mine.call, party.call}, who);
+            while (const fake_call_ptr in = target->phone.call())
+                must_end({in}, *target);
+            return;
+        }
         const fake_call_ptr in = rings_at(*target);
         const bool leaves = one_in(2);
         if (leaves) {
             tell("and hangs up");
             mine.call->hang_up();
+            messages_arrive();
         }
         if (takes(*target, party, in))
             return must_end({mine.call}, who);
@@ -560,6 +596,7 @@ private:
         must_end({former.called.call}, by);
         in->alert();
         talks_.push_back({former.caller, {target, in}});
+        talks_.back().since = former.since; // the caller still waits
     }
     void consults_at_mobile(member& who, a_talk& active, member& other) {
         member* const target = other.is_user() ? reached(other, who) : nullptr;
@@ -582,6 +619,7 @@ private:
         if (waits && !does) {
             tell(lib_string("%s declines", target->name));
             in->hang_up(cause_user_busy);
+            messages_arrive();
             rig_.play_tones();
             press(mine.call, "**"); // retrieves the party
             talks_.push_back(former);
@@ -648,7 +686,18 @@ private:
             return;
         a_talk former = talks_.take(*ringing);
         tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
+        const bool is_answered = talks_.of(from).empty() && one_in(3);
+        if (is_answered) {
+            tell(lib_string("%s answers at the same moment", from.name));
+            former.called.call->answer();
+        }
         fetches_call_at(who, from);
+        messages_arrive();
+        if (is_answered && !former.called.call->is_over()) {
+            former.answered = true;
+            talks_.push_back(former);
+            return;
+        }
         const fake_call_ptr in = rings_at(who);
         in->answer();
         must_end({former.called.call}, from);
@@ -668,14 +717,21 @@ private:
         secret_.has_new_party(call);
     }
 
+    void messages_arrive() {
+        tarv_os::messages_arrive(network_);
+        read_clients();
+    }
     void time_passes(int seconds) {
         tell(lib_string("%i s", seconds));
         for (; seconds > 0; --seconds) {
             run_for(ticks_per_second);
-            for (member& each : people_)
-                if (each.client)
-                    each.client->read(); // keeps the client's request for updates open
+            read_clients();
         }
+    }
+    void read_clients() { // keeps their requests for updates open
+        for (member& each : people_)
+            if (each.client)
+                each.client->read();
     }
 
     client_rig rig_;

@@ -67,10 +67,16 @@ public:
                     each.phone.request(other.number, fty_event_presence_subscribe{});
             }
         }
+        if (network_ && one_in(2))
+            network_->becomes_slow(*this);
     }
 
     void step() override {
         colleague &who = one_of(people_), &other = one_of(people_);
+        if (!talks_.empty() && one_in(12)) {
+            hangs_up(one_of(talks_));
+            tell("and at the same moment:");
+        }
         if (one_in(4))
             grants(who, other);
         else if (one_in(8))
@@ -324,6 +330,7 @@ private:
     // The user's client requests the colleague's state.
     void looks_up(colleague& who, const colleague& other) {
         tell(lib_string("%s looks up %s", who.name, other.name));
+        messages_arrive(network_);
         who.client->ask("ep-request", {{"number", other.number}, {"name", ""}});
         const std::string updates = who.client->updates();
         read_client(who, updates);
@@ -401,6 +408,11 @@ private:
         const std::string with =
             pick({is_sip(who.kind) ? "client" : "phone", "client", "application"});
         tell(lib_string("%s's %s picks up from %s", who.name, with, from.name));
+        if (a_talk* ringing = talks_.ringing_at(from); ringing && one_in(4)) {
+            tell(lib_string("%s answers at the same moment", from.name));
+            ringing->called.call->answer();
+            ringing->answered = true;
+        }
         if (with == "phone")
             ask_for_call_at(from.number, who.phone);
         else if (with == "client")
@@ -413,7 +425,9 @@ private:
         const bool may = with == "application" ? &who == &from || is_active_peer(who, from)
                                                : may_pick_up(who, from);
         messages_arrive(network_);
-        const fake_call_ptr in = who.phone.call();
+        fake_call_ptr in = who.phone.call();
+        if (in && in->is_over()) // the call has just ended or been answered
+            in = {};
         if (in && !may)
             wrong("picks up without the right", who.name);
         if (!in && waits && may && with != "client")
