@@ -341,16 +341,20 @@ private:
         open.answered = true;
     }
     void hangs_up(const conversation& open) {
+        const side by =
+            open.answered && open.called && one_in(2) ? open.phones.front() : open.caller;
         if (open.called && !open.answered && one_in(3)) {
             tell(lib_string("%s answers, and at the same moment", open.phones.front().at->name));
             open.phones.front().call->answer();
         }
-        tell(lib_string("%s hangs up", open.caller.at->name));
-        open.caller.call->hang_up();
+        tell(lib_string("%s hangs up", by.at->name));
+        by.call->hang_up();
         settle();
         for (const side& each : open.phones)
             if (!each.call->is_over())
                 wrong("isn't released", each.at->name);
+        if (!open.caller.call->is_over())
+            wrong("isn't released", open.caller.at->name);
         end_record(open);
     }
     void parks(key_phone& at, conversation& own, const std::string& place) {

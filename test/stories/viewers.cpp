@@ -18,7 +18,7 @@ namespace {
 
 struct colleague {
     const char *name, *number;
-    pbx_phone phone = {};
+    pbx_phone phone = {}, second_phone = {};
     phone_kind kind = phone_kind::simulated;
     std::unique_ptr<pbx_client_app> client = {};
     std::unique_ptr<browser> web = {};
@@ -51,6 +51,13 @@ public:
             for (colleague& each : people_)
                 network_->give_phone(each, each.kind = one_of(phone_kinds));
         }
+        for (colleague& each : people_)
+            if (one_in(4)) {
+                tell(lib_string("%s has a second phone", each.name));
+                each.second_phone = {
+                    &rig_.phones(),
+                    rig_.stack().admit(each.name, {.port = 9, .authenticated = true})};
+            }
         secretary_.phone = rig_.add_account("eve", "50", "gi='sales'");
         for (colleague& each : people_) {
             each.client = std::make_unique<pbx_client_app>(rig_, each.name);
@@ -254,9 +261,10 @@ private:
         if (lit != expected)
             wrong("a lamp shows another call",
                   lib_string("%s: %s, not %s", names, joined(lit), joined(expected)));
-        // A client shows only calls that have begun since its user got the right.
+        // A client shows only calls that have begun since its user got the right, and a call at
+        // each phone that rings.
         auto& calls = watcher.calls[other.number];
-        if (calls.size() > visible.size() ||
+        if (calls.size() > visible.size() * (other.second_phone.on ? 2 : 1) ||
             (!calls.empty() && !(rights & (pbx_right::dialog | pbx_right::ids))))
             wrong("a client shows a call without the right", names);
         for (auto& [id, party] : calls)
@@ -358,20 +366,29 @@ private:
         open.called.call->answer();
         open.answered = true;
     }
+    // Returns the call at one of the user's phones. All of them ring.
+    fake_call_ptr call_at(const colleague& who) {
+        const fake_call_ptr first = who.phone.call(),
+                            second = who.second_phone.on ? who.second_phone.call() : nullptr;
+        for (const fake_call_ptr& each : {first, second})
+            if (each)
+                each->alert();
+        return second && one_in(2) ? second : first;
+    }
     void calls(colleague& who, colleague& other) {
         if (&who == &other || is_parked(other))
             return;
         tell(lib_string("%s calls %s", who.name, other.name));
         const fake_call_ptr out = who.phone.dial(other.number);
         messages_arrive(network_);
-        const fake_call_ptr in = other.phone.call();
-        in->alert();
-        talks_.push_back({{&who, out}, {&other, in}});
+        talks_.push_back({{&who, out}, {&other, call_at(other)}});
     }
     void hangs_up(a_talk& open) {
         const a_talk ended = talks_.take(open);
-        tell(lib_string("%s hangs up", ended.caller.who->name));
-        ended.caller.call->hang_up();
+        const a_talk::side by =
+            ended.answered && ended.called.call && one_in(2) ? ended.called : ended.caller;
+        tell(lib_string("%s hangs up", by.who->name));
+        by.call->hang_up();
     }
     void transfers(colleague& who, a_talk& open, colleague& to) {
         if (!talks_.of(to).empty())
@@ -381,7 +398,7 @@ private:
         tell(lib_string("%s transfers %s to %s", who.name, party.who->name, to.name));
         own.call->transfer_to(to.number);
         messages_arrive(network_);
-        const fake_call_ptr in = to.phone.call();
+        const fake_call_ptr in = call_at(to);
         if (!in)
             wrong("isn't called", to.name);
         in->answer();
@@ -425,7 +442,7 @@ private:
         const bool may = with == "application" ? &who == &from || is_active_peer(who, from)
                                                : may_pick_up(who, from);
         messages_arrive(network_);
-        fake_call_ptr in = who.phone.call();
+        fake_call_ptr in = call_at(who);
         if (in && in->is_over()) // the call has just ended or been answered
             in = {};
         if (in && !may)
