@@ -16,20 +16,27 @@ namespace tarv_os {
 
 namespace {
 
-struct colleague {
+// A client and a browser on the same screen.
+struct computer {
+    std::unique_ptr<pbx_client_app> client;
+    std::unique_ptr<browser> web;
+    // The state of each colleague as the client and the browser show it, by number.
+    std::map<std::string, std::string> presence, web_presence;
+    // The party of each call by the call's id, until it was checked.
+    std::map<std::string, std::map<std::string, std::string>> calls;
+};
+
+struct colleague : computer {
+    colleague(const char* its_name, const char* its_number) : name(its_name), number(its_number) {}
+
     const char *name, *number;
     pbx_phone phone = {}, second_phone = {};
     phone_kind kind = phone_kind::simulated;
-    std::unique_ptr<pbx_client_app> client = {};
-    std::unique_ptr<browser> web = {};
     std::unique_ptr<user_application> app = {};
     std::vector<allow_record> grants = {};
     std::vector<membership_record> groups = {};
     std::string activity = {}, note = {};
-    // The state of each colleague as the client and the browser show it, by number.
-    std::map<std::string, std::string> presence = {}, web_presence = {};
-    // The party of each call by the call's id, until it was checked.
-    std::map<std::string, std::map<std::string, std::string>> calls = {};
+    computer other_computer; // off until the user first works there
     std::map<std::string, group_lamp> lamps = {};
     std::map<std::string, fake_call_ptr> presence_keys = {};
 };
@@ -60,14 +67,9 @@ public:
             }
         secretary_.phone = rig_.add_account("eve", "50", "gi='sales'");
         for (colleague& each : people_) {
-            each.client = std::make_unique<pbx_client_app>(rig_, each.name);
             each.app = std::make_unique<user_application>(rig_, each.name);
-            each.web = std::make_unique<browser>(rig_);
-            each.web->log_in(each.name, lib_string("secret-%s", each.name));
+            logs_in(each);
             for (const colleague& other : people_) {
-                read_browser(each, each.web->say(lib_string(
-                                       R"({"messageType":"SubscribeEndpoint","number":"%s"})",
-                                       other.number)));
                 each.lamps[other.number].call =
                     each.phone.request(other.number, fty_event_dialog_info_subscribe{});
                 each.presence_keys[other.number] =
@@ -92,6 +94,8 @@ public:
             sets_presence(who);
         else if (one_in(8))
             looks_up(who, other);
+        else if (one_in(8))
+            changes_computer(who);
         else if (const a_talk* waiting = talks_.first_where(waits_for_pickup); one_in(4))
             picks_up(who, waiting ? *waiting->called.who : other);
         else
@@ -182,16 +186,22 @@ private:
 
     void check() {
         messages_arrive(network_);
-        for (colleague& watcher : people_) {
-            read_client(watcher, watcher.client->updates());
-            read_browser(watcher, watcher.web->received());
-            for (const colleague& other : people_) {
-                const uint32_t rights = rights_of(watcher, other);
-                check_presence(watcher, other, rights);
-                check_calls(watcher, other, rights);
+        for (colleague& watcher : people_)
+            for (int computers = 0; computers < 2; ++computers) {
+                std::swap<computer>(watcher, watcher.other_computer);
+                if (watcher.client)
+                    check_computer(watcher);
             }
-        }
         check_indications();
+    }
+    void check_computer(colleague& watcher) {
+        read_client(watcher, watcher.client->updates());
+        read_browser(watcher, watcher.web->received());
+        for (const colleague& other : people_) {
+            const uint32_t rights = rights_of(watcher, other);
+            check_presence(watcher, other, rights);
+            check_calls(watcher, other, rights);
+        }
     }
     // A call that is parked at a user isn't at the user's phones.
     bool is_on_the_phone(const colleague& who) {
@@ -333,6 +343,32 @@ private:
         who.note = pick({"", "back at 2"});
         tell(lib_string("%s is '%s', '%s'", who.name, who.activity, who.note));
         who.client->ask("presence-update", {{"activity", who.activity}, {"note", who.note}});
+    }
+
+    void logs_in(colleague& who) {
+        static_cast<computer&>(who) = {std::make_unique<pbx_client_app>(rig_, who.name),
+                                       std::make_unique<browser>(rig_)};
+        who.web->log_in(who.name, lib_string("secret-%s", who.name));
+        for (const colleague& other : people_)
+            read_browser(
+                who, who.web->say(lib_string(R"({"messageType":"SubscribeEndpoint","number":"%s"})",
+                                             other.number)));
+    }
+    // The former computer stays logged in. A new login shows the calls that have begun before.
+    void changes_computer(colleague& who) {
+        std::swap<computer>(who, who.other_computer);
+        const bool new_login = !who.client || one_in(2);
+        tell(lib_string("%s %s the other computer", who.name, new_login ? "logs in at" : "uses"));
+        if (!new_login)
+            return;
+        messages_arrive(network_);
+        logs_in(who);
+        read_client(who, who.client->updates());
+        for (const colleague& other : people_)
+            if (rights_of(who, other) & (pbx_right::dialog | pbx_right::ids) &&
+                who.calls[other.number].size() < talks_.of(other).size())
+                wrong("a new client lacks a call",
+                      lib_string("%s watches %s", who.name, other.name));
     }
 
     // The user's client requests the colleague's state.
