@@ -103,9 +103,11 @@ uint16_t channels::coder_for_crossed_offer(const channels& other) const {
     };
     if (prefers_fax(*this) || prefers_fax(other))
         return 0;
-    const uint16_t wanted_here = first_common_audio(*this, other),
-                   wanted_there = first_common_audio(other, *this);
-    return wanted_here == wanted_there ? 0 : std::min(wanted_here, wanted_there);
+    const auto [lower, higher] =
+        std::minmax({first_common_audio(*this, other), first_common_audio(other, *this)});
+    if (lower == higher)
+        return 0;
+    return higher == coder::g722 ? higher : lower;
 }
 
 // ---- ICE

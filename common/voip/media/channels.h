@@ -133,8 +133,8 @@ struct channels {
     // here. Returns its index in `other`, or none.
     std::optional<size_t> match_first(const channels& other);
     // If two offers cross, each side answers the other's offer, and both must select the same audio
-    // codec. If they prefer different ones of their common codecs, returns the one with the lower
-    // number. Otherwise, or if one side prefers fax, returns 0.
+    // codec. If they prefer different ones of their common codecs, returns G.722 if it is among the
+    // two, or else the one with the lower number. Otherwise, or if one side prefers fax, returns 0.
     uint16_t coder_for_crossed_offer(const channels& other) const;
     void new_ice_credentials(); // for audio and T.38
 };

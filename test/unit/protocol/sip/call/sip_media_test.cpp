@@ -642,8 +642,11 @@ TEST(sip_media, an_offer_that_answers_a_new_call_leaves_the_caller_its_codec) {
 // The other leg answers its phone in the same way. Both phones then use the same codec, although
 // they prefer different ones.
 TEST(sip_media, crossing_offers_select_one_codec) {
-    for (const auto& [of_peer, of_app, common] :
-         {std::tuple("0 18 8", "8 0", 8), {"8 0", "0 18 8", 8}, {"9 0 8", "18 0 8", 0}}) {
+    for (const auto& [of_peer, of_app, common] : {std::tuple("0 18 8", "8 0", 8),
+                                                  {"8 0", "0 18 8", 8},
+                                                  {"9 0 8", "18 0 8", 0},
+                                                  {"9 8", "8 9", 9},
+                                                  {"8 9", "9 8", 9}}) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming(offering("m=audio 6000 RTP/AVP 8"),
                                              sdp_media("m=audio 4000 RTP/AVP 8", select));
