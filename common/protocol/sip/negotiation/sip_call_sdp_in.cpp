@@ -246,12 +246,18 @@ void received_sdp::answer_inactive() {
     follow_offer();
 }
 
+// The peer may have refused the first stream: plain RTP or its SRTP alternative.
+static const coder_entry& first_open(const std::vector<coder_entry>& coders) {
+    const auto open = std::ranges::find_if(coders, entry_has_port);
+    return open == coders.end() ? coders.front() : *open;
+}
+
 // Repeats the call layer's last description. If that was an offer, it loses the keying methods that
 // the peer has declined.
 received_sdp::result received_sdp::answer_as_before() {
     if (channels_has_audio(record_)) {
         if (app_.offers())
-            channels_prefer_coder(app_.record, record_.coders.front());
+            channels_prefer_coder(app_.record, first_open(record_.coders));
         app_.keep_srtp_variant(is_protected());
         if (!record_.key.suite)
             app_.record.key = {};
@@ -432,12 +438,6 @@ void received_sdp::handle_response() {
         handle_late_answer();
     }
     store_session();
-}
-
-// The peer may have refused the first stream: plain RTP or its SRTP alternative.
-static const coder_entry& first_open(const std::vector<coder_entry>& coders) {
-    const auto open = std::ranges::find_if(coders, entry_has_port);
-    return open == coders.end() ? coders.front() : *open;
 }
 
 // True if the other leg doesn't know the peer's current address, key and ICE candidates.

@@ -669,6 +669,17 @@ TEST(sip_media, a_hold_is_answered_with_an_offered_codec) {
     }
 }
 
+// A phone that has refused a stream may still list the other side's codecs there.
+TEST(sip_media, a_hold_is_not_answered_with_a_codec_of_a_refused_stream) {
+    const std::string plain = "m=audio 4000 RTP/AVP 9 8;",
+                      secure = "m=audio 4002 RTP/SAVP 9 8;" + crypto_line,
+                      chosen = "m=audio 0 RTP/AVP 9 8;m=audio 6002 RTP/SAVP 8;" + crypto_line;
+    sip_gateway_rig rig;
+    rig.connect_outgoing(sdp_media(plain + secure, proposal), offering(chosen));
+    rig.request("INVITE", offering(chosen + ";a=sendonly", 2));
+    EXPECT_HAS(rig.last("200").body(), "m=audio 4002 RTP/SAVP 8 ");
+}
+
 // The other phone has closed its plain RTP. If that counted as a change, each leg would ask its
 // phone for another offer, and these would cross again, without end.
 TEST(sip_media, after_crossing_offers_a_closed_stream_is_no_change) {
