@@ -65,6 +65,9 @@ public:
 
     // A user's call and the request that it has started are partners of each other.
     dtmffty_call* partner() const { return partner_; }
+    bool is_dialling_code() const {
+        return state_ == purpose::holding_digits && dialled_.digit_count();
+    }
     bool awaits_result() const { return state_ == purpose::holding_digits && partner_; }
     void confirm_to_partner();
     // Releases both sides after a delay; calling it again restarts the delay.

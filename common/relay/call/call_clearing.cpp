@@ -105,9 +105,11 @@ static void retry(relay_entity& call) {
 static void after_release(relay_connector& from, sig_event_rel& rel, bool completable) {
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
-    // The user has dialled a code. The network only refuses the call without a number that gives
-    // the dial tone, and the result of the code is still to come.
-    if (from.hook && from.hook->awaits_result())
+    // The user has dialled a code, or its first digits. The network only refuses the call without a
+    // number that gives the dial tone, and the result of the code is still to come.
+    if (from.hook &&
+        (from.hook->awaits_result() || (from.hook->is_dialling_code() &&
+                                        rel.cause.is(cause_invalid_number) && !to.disconnect_sent)))
         return call.progress.dial();
     if (call.transfer.at == call_transfer::step::rerouting)
         return on_transfer_call_released(from);

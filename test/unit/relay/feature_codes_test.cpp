@@ -122,6 +122,24 @@ TEST(feature_codes, a_user_hears_a_waiting_call_until_the_caller_gives_up) {
     EXPECT_EQ(phone->media().received(), "PH-TONE-OFF");
 }
 
+TEST(feature_codes, a_user_may_dial_a_code_slowly) {
+    phone_at_a_port rig;
+    rig.port->is_analogue = true;
+    sig_event_setup setup = rig.relay.setup_to("");
+    setup.sending_complete = false;
+    const fake_call_ptr phone = rig.port->offer(std::move(setup));
+    phone->send(sig_event_info{.cdpn = party_number::from_text("*4")});
+    std::ignore = phone->received();
+    std::ignore = phone->media().received();
+    rig.network.take_call()->hang_up(cause_invalid_number); // it has waited for a number
+    EXPECT_EQ(phone->received() + phone->media().received(), "");
+    phone->send(sig_event_info{.cdpn = party_number::from_text("3#")});
+    EXPECT_EQ(phone->last<sig_event_disc>().signal, element<1>{5});
+    EXPECT_EQ(rig.vars.value("RAB1", "FC"), "cw");
+    phone->hang_up();
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+}
+
 TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone_until_it_dials) {
     phone_at_a_port rig;
     const auto heard = [&] {
