@@ -218,6 +218,8 @@ bool dtmffty_call::complete_pickup(const sig_event_setup& setup,
     of_user.to_network(sig_event_conn{.media = chosen});
     of_user.to_user(std::move(for_user));
     of_user.state_ = purpose::ordinary;
+    of_user.progress_ = progress::connected;
+    of_user.on_connected();
     return true;
 }
 

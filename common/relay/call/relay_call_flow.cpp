@@ -195,7 +195,8 @@ private:
         if (e.cn.is_restricted()) // a party that gets this call by a transfer isn't told the number
             from_.remote.set_restricted(true);
         from_.play({});
-        to_.play({});
+        if (to_.playing != tone::call_waiting) // another caller may have come before the answer
+            to_.play({});
         // ISDN requests call completion outside calls, so there is no call to connect.
         if (!call_.has_media() && call_.completion.inbound && to_.at.scn) {
             if (!e.facilities.empty())

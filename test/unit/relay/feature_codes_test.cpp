@@ -122,6 +122,29 @@ TEST(feature_codes, a_user_hears_a_waiting_call_until_the_caller_gives_up) {
     EXPECT_EQ(phone->media().received(), "PH-TONE-OFF");
 }
 
+TEST(feature_codes, a_user_hears_a_caller_who_has_waited_since_before_the_answer) {
+    phone_at_a_port rig;
+    rig.dial("*43#");
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030")),
+                        called = rig.network.take_call();
+    called->alert();
+    rig.network.offer(rig.relay.setup_to("20"));
+    EXPECT_TRUE(rig.port->take_call());
+    std::ignore = phone->media().received();
+    called->answer();
+    EXPECT_EQ(phone->media().received(), "PH-TONE-ON");
+}
+
+TEST(feature_codes, a_user_hears_a_waiting_caller_in_a_picked_up_call) {
+    phone_at_a_port rig;
+    rig.dial("*43#");
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0*21#"));
+    rig.network.offer(rig.relay.setup_to("20", event_list(fty_event_cp_pick_exe{})));
+    std::ignore = phone->media().received();
+    rig.network.offer(rig.relay.setup_to("20"));
+    EXPECT_EQ(phone->media().received(), "PH-TONE-ON");
+}
+
 TEST(feature_codes, a_user_may_dial_a_code_slowly) {
     phone_at_a_port rig;
     rig.port->is_analogue = true;
