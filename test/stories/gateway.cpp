@@ -295,8 +295,10 @@ private:
         talks_.push_back({{&who, out}, {&other, in}});
     }
     void refuses(const resident& who, const fake_call_ptr& in, const fake_call_ptr& out) {
-        tell(lib_string("%s is busy", who.name));
-        in->hang_up(cause_user_busy);
+        const bool is_spare = std::ranges::count(line("GW3").open_calls(), in);
+        tell(is_spare ? "the spare trunk has no channel either"
+                      : lib_string("%s is busy", who.name));
+        in->hang_up(is_spare ? cause_no_circuit : cause_user_busy);
         if (!out->is_over() && !str::contains(out->received(), "SIG_DISC"))
             wrong("doesn't learn that the other is busy", who.name);
         out->hang_up();

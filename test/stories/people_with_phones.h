@@ -50,6 +50,11 @@ protected:
     // Returns the person to whom calls of the other one are forwarded, or the other one.
     virtual phone_user& reached(phone_user& other) { return other; }
 
+    // A caller reaches the phone of `called`, perhaps after a dialogue.
+    virtual conversation& reaches(phone_user& /* caller */, conversation&, phone_user& called) {
+        return rings_at(called);
+    }
+
     virtual void waits(uint32_t ticks) { run_for(ticks); }
     phone_user& somebody() {
         for (;;)
@@ -170,6 +175,29 @@ protected:
                         wrong("a withheld party is named: " + shown.where, at.name);
             }
     }
+    // After an outage, nobody may be left in a lost call. Phones that have restarted, and callers
+    // whom nobody has answered, don't notice its end.
+    void outage_ends(auto is_lost, auto has_restarted) {
+        std::set<conversation*> remaining;
+        talks_.remove_if([&](const a_talk& each) {
+            const bool may_wait = !each.answered || has_restarted(*each.caller.who);
+            if (is_lost(each) && ((!each.caller.call->over && !may_wait) ||
+                                  (!each.called.call->over && !has_restarted(*each.called.who))))
+                wrong("a lost call doesn't end", each.names());
+            const bool ends = is_lost(each) || !each.answered;
+            if (!ends)
+                remaining.insert({each.caller.call, each.called.call});
+            return ends;
+        });
+        for (phone_user& each : people_) {
+            while (each.phone->offers()) // somebody is called back
+                each.phone->ring();
+            for (conversation* open : each.phone->open_calls())
+                if (!remaining.contains(open) && each.is_person())
+                    each.phone->hang_up(*open);
+        }
+        waits(100);
+    }
     void everybody_calls_again() {
         while (!talks_.empty())
             hangs_up(*talks_.front().caller.who, talks_.front());
@@ -241,7 +269,7 @@ protected:
         if (is_secret)
             secret_.insert(&out);
         phone_user& at = reached(other);
-        talks_.push_back({{&who, &out}, {&at, &rings_at(at)}});
+        talks_.push_back({{&who, &out}, {&at, &reaches(who, out, at)}});
         if (at.is_room)
             answers(talks_.back());
         waits(50);
@@ -399,9 +427,10 @@ protected:
         a_talk sent = talks_.take(active);
         tell(lib_string("%s sends %s to %s", who.name, sent.peer_of(who).who->name, target.name));
         who.phone->transfer(*sent.of(who).call, number_at(who, dialled).c_str());
-        talks_.push_back({sent.peer_of(who), {&target, &rings_at(target)}});
+        const a_talk::side& party = sent.peer_of(who);
+        talks_.push_back({party, {&target, &reaches(*party.who, *party.call, target)}});
         talks_.back().loops = sent.loops;
-        senders_[sent.peer_of(who).call] = sent.of(who);
+        senders_[party.call] = sent.of(who);
         if (!target.is_room && one_in(2))
             leaves_before_answer(sent.peer_of(who).call);
         waits(200);

@@ -35,7 +35,10 @@ public:
             tell(lib_string("messages between the devices need %u ms", 20 * rig_.cable.delay));
         }
     }
-    ~phones() override { people_.clear(); }
+    ~phones() override {
+        people_.clear();
+        lost_.clear();
+    }
 
     void step() override {
         if (gives_up_waiting())
@@ -53,7 +56,12 @@ public:
     }
 
     void end() override {
+        const bool loses_power = habits_.one_in(3);
+        if (loses_power)
+            power_fails();
         everybody_calls_again();
+        if (loses_power)
+            return; // the objects of the old device remain
         run_for(600 * ticks_per_second);
         line_->forget_records();
         std::string alive = rig_.alive();
@@ -84,9 +92,14 @@ private:
         const auto [keying, name] = pick<protection>({{srtp_keying::no_srtp, ""},
                                                       {srtp_keying::sdes, " with keys"},
                                                       {srtp_keying::dtls, " with DTLS"}});
-        who.phone.reset(
-            new desk_phone(rig_.add_phone(device, has_sip ? phone_stack::sip : phone_stack::h323,
-                                          who.name, who.password, keying)));
+        const auto plugs_in = [this, &who, &device, has_sip, keying] {
+            who.phone.reset(new desk_phone(
+                rig_.add_phone(device, has_sip ? phone_stack::sip : phone_stack::h323, who.name,
+                               who.password, keying)));
+        };
+        plugs_in();
+        if (&device == &rig_.first)
+            plugs_in_again_[&who] = plugs_in;
         tell(lib_string("%s has %s%s%s", who.name, has_sip ? "SIP" : "H.323", name,
                         &device == &rig_.first ? "" : ", in the PBX's device"));
         who.phone->codecs = codecs_.next();
@@ -215,6 +228,31 @@ private:
         run_for(10 * ticks_per_second);
     }
 
+    // The device with the gateway and some of the phones restarts. The other phones must learn that
+    // their calls with these have ended.
+    void power_fails() {
+        tell("the first device restarts");
+        rig_.restart(rig_.first);
+        run_for(30 * ticks_per_second);
+        line_->restart();
+        for (const auto& [who, plugs_in] : plugs_in_again_) {
+            std::vector<uint16_t> codecs = who->phone->codecs;
+            lost_.push_back(std::move(who->phone));
+            plugs_in();
+            who->phone->codecs = std::move(codecs);
+        }
+        run_for(300 * ticks_per_second);
+        const auto has_restarted = [&](phone_user& who) {
+            return who.is_outside || plugs_in_again_.contains(&who);
+        };
+        outage_ends(
+            [&](const a_talk& each) {
+                return each.loops || has_restarted(*each.caller.who) ||
+                       has_restarted(*each.called.who);
+            },
+            has_restarted);
+    }
+
     chance habits_; // draws what the story doesn't tell
     phone_codecs codecs_;
     const bool network_fails_ = one_in(3);
@@ -226,6 +264,8 @@ private:
                                      (network_fails_ ? "" : "/session-expires 90");
     two_devices rig_{ip_version::ip4, sip_options_.c_str()};
     std::optional<outside_line> line_;
+    std::map<phone_user*, std::function<void()>> plugs_in_again_; // for phones in the first device
+    std::vector<std::unique_ptr<desk_phone>> lost_;
     std::string alive_before_;
 };
 

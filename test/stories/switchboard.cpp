@@ -355,6 +355,10 @@ private:
     }
 
     bool is_free(const member& who) {
+        if (!who.is_user() && one_in(8)) {
+            tell("all lines are busy");
+            return false;
+        }
         const std::vector<a_talk*> all = talks_.of(who);
         return all.empty() || (all.size() == 1 && all[0]->answered && !all[0]->of(who).holds);
     }
@@ -389,7 +393,7 @@ private:
         check_mobile(*at, in, {&who, out});
         if (!is_free(*at)) {
             tell(lib_string("%s is busy", at->name));
-            in->hang_up(cause_user_busy);
+            in->hang_up(at->is_user() ? cause_user_busy : cause_no_circuit);
             if (!forwards_on_busy(*at, {&who, out}))
                 must_end({in, out}, who);
             return;
@@ -503,7 +507,8 @@ private:
         const bool does = is_free(target) && talks_.of(target).empty() && !one_in(3);
         tell(lib_string("%s %s", target.name, does ? "answers" : "declines"));
         if (!does) {
-            in->hang_up(pick<uint8_t>({cause_user_busy, cause_call_rejected}));
+            in->hang_up(
+                pick({cause_user_busy, target.is_user() ? cause_call_rejected : cause_no_circuit}));
             return forwards_on_busy(target, party);
         }
         in->answer();

@@ -84,6 +84,10 @@ public:
         else
             joins_as_branch();
         const bool are_alike = one_in(4);
+        if (has_pin_) {
+            tell("the conference asks for a PIN");
+            people_.push_back({.name = "voice", .number = "600", .plays_music = true});
+        }
         for (phone_user& each : people_) {
             if (are_alike)
                 reseed(seed); // for the same choices
@@ -126,6 +130,10 @@ public:
             misdials(somebody());
         else if (has_trunks_ && one_in(12))
             calls_team(somebody());
+        else if (relay_ && habits_.one_in(80))
+            relay_restarts();
+        else if (habits_.one_in(12))
+            visits_conference(somebody());
         else if (one_in(8))
             client_picks_up(somebody());
         else
@@ -204,8 +212,73 @@ private:
             run_for(1);
             for (phone_user& each : people_)
                 while (each.plays_music && each.phone && each.phone->offers())
-                    has_music_ ? each.phone->pick_up(each.phone->ring()) : each.phone->refuse();
+                    has_music_ || is_announcer(each) ? each.phone->pick_up(each.phone->ring())
+                                                     : each.phone->refuse();
+            if (is_announcer(people_.back()) && people_.back().phone)
+                announces();
         }
+    }
+    static bool is_announcer(const phone_user& who) { return who.plays_music && *who.number; }
+    // Each announcement of the conference takes 8 s. Its source reports the end, and all keys.
+    void announces() {
+        desk_phone& voice = *people_.back().phone;
+        const auto reports = [](conversation& call, const std::string& what) {
+            call.handle.send(sig_event_user_info{ie_from_text(what.c_str(), 3, 256)});
+            serial_queue_run();
+        };
+        const uint32_t now = the_kernel().ticks();
+        for (conversation* call : voice.open_calls()) {
+            for (const event& each : std::exchange(call->events, {}))
+                if (each.is<sig_event_user_info>())
+                    announced_until_[call] = now + 8 * ticks_per_second;
+            if (const auto until = announced_until_.find(call);
+                until != announced_until_.end() && until->second == now)
+                reports(*call, "EOF");
+            for (const char key : std::exchange(call->keys, {}))
+                reports(*call, std::string("DTMF ") + key);
+        }
+    }
+    // Hears the welcome to the conference, perhaps to its end, and types the PIN.
+    conversation& reaches(phone_user& caller, conversation& out, phone_user& called) override {
+        if (called.is_room && has_pin_)
+            types(caller, out, "4711");
+        return rings_at(called);
+    }
+    // Types the keys during an announcement, or after it.
+    void types(phone_user& caller, conversation& out, std::string_view keys) {
+        waits(pick({100, 520}));
+        if (received_audio()[&out] != std::string(1, music))
+            wrong("doesn't hear an announcement", caller.name);
+        tell(lib_string("%s types %s", caller.name, keys));
+        for (const char key : keys) {
+            caller.phone->press(out, key);
+            waits(20);
+        }
+    }
+    // Calls the conference, which then asks for the number of the room and its PIN.
+    void visits_conference(phone_user& who) {
+        if (!has_pin_ || !talks_.of(who).empty())
+            return;
+        phone_user& room = people_[7];
+        std::string number = number_at(who, room);
+        number.resize(number.size() - 2);
+        const bool knows_pin = !one_in(3);
+        tell(lib_string("%s calls the conference", who.name));
+        conversation& out = dials(who, number, who.is_secret ? "R" : "");
+        lamps_show_any_number_ = true;
+        if (who.is_secret)
+            secret_.insert(&out);
+        if (dials_slowly_)
+            waits(200);
+        types(who, out, "12");
+        types(who, out, knows_pin ? "4711" : "1234");
+        if (knows_pin) {
+            talks_.push_back({{&who, &out}, {&room, &rings_at(room)}});
+            return answers(talks_.back());
+        }
+        waits(500);
+        if (!out.over || room.phone->offers())
+            wrong("a caller with a wrong PIN isn't sent away", who.name);
     }
     bool is_north(const phone_user& who) const { return &who < &people_[4]; }
     std::string number_at(const phone_user& who, const phone_user& other) const override {
@@ -223,7 +296,10 @@ private:
             number.remove_prefix(2);
         return people_with_phones::leads_to(number, who, other);
     }
-    bool is_group(std::string_view number) const override { return number.ends_with("80"); }
+    // The conference itself has the number 5.
+    bool is_group(std::string_view number) const override {
+        return number.ends_with("80") || number.ends_with("5");
+    }
     phone_user& reached(phone_user& other) override {
         const auto forwarded = forwards_.find(&other);
         return forwarded == forwards_.end() ? other : *forwarded->second;
@@ -233,6 +309,9 @@ private:
         return std::string_view(who.name) == "bob" || std::string_view(who.name) == "dora";
     }
 
+    std::string announcer(const char* place = "") const {
+        return lib_string("cn='Voice' h323='voice' e164='600'%s>", place);
+    }
     void give_users(const started_pbx& to, std::initializer_list<std::string> users) {
         pbx_admin_client admin(to);
         admin.command("<add><admin pwd='master'/></add>");
@@ -241,12 +320,17 @@ private:
                           "<grp name='t' mode='active'/><allow name='t' "
                           "grp='true' dialog='true' ids='true'/></user></add>");
     }
-    static std::string conference(const char* place = "") {
-        return lib_string("cn='Rooms' h323='rooms' e164='5' pwd='own'%s><device hw='mcu'/><pseudo "
-                          "type='conference' room-number-length='2'><mcu-device hw='mcu' media='a' "
-                          "number-of-channels='9' numbers='70'/><static-room room-number='12' "
-                          "media='a'/></pseudo>",
-                          place);
+    std::string conference(const char* place = "") const {
+        return lib_string(
+            "cn='Rooms' h323='rooms' e164='5' pwd='own'%s><device hw='mcu'/><pseudo "
+            "type='conference' room-number-length='2'%s<mcu-device hw='mcu' media='a' "
+            "number-of-channels='9' numbers='70'/><static-room room-number='12' "
+            "media='a'%s/></pseudo>",
+            place,
+            has_pin_ ? " announcement-url='http://a.example/$type'>"
+                       "<ext-announce e164='600'/>"
+                     : ">",
+            has_pin_ ? " pin='4711'" : "");
     }
     void open_interfaces() {
         for (const auto& [pbx, device] :
@@ -262,8 +346,9 @@ private:
         open_interfaces();
         const std::string trunk = "cn='Line' h323='line' e164='0'><pseudo type='trunk'/>",
                           zzxaver = "cn='zzxaver' h323='zzxaver' e164='7391739'>";
-        give_users(*south_pbx_, {"cn='Carol' h323='carol' e164='30'>",
-                                 "cn='Dora' h323='dora' e164='40'>", trunk, conference()});
+        give_users(*south_pbx_,
+                   {"cn='Carol' h323='carol' e164='30'>", "cn='Dora' h323='dora' e164='40'>", trunk,
+                    conference(), announcer()});
         give_users(*north_pbx_,
                    {"cn='Anna' h323='anna' e164='10'>", "cn='Bob' h323='bob' e164='20'>", zzxaver,
                     trunk + registration,
@@ -291,12 +376,34 @@ private:
                 "/from-uri-option 2",
                 name, protocol, at.addr());
         };
-        relay_.emplace(std::vector<std::string>{"relay_voip V1 TSIP3", "relay_voip V2 H323-3",
-                                                gateway("NORTH", at_north, north_),
-                                                gateway("SOUTH", at_south, south_),
-                                                "route RT0 /from NORTH /to SOUTH ->,,,,SOUTH,i",
-                                                "route RT1 /from SOUTH /to NORTH ->,,,,NORTH,i"},
-                       started_relay::start{.voip = "SIP3"});
+        relay_lines_ = {"relay_voip V1 TSIP3",
+                        "relay_voip V2 H323-3",
+                        gateway("NORTH", at_north, north_),
+                        gateway("SOUTH", at_south, south_),
+                        "route RT0 /from NORTH /to SOUTH ->,,,,SOUTH,i",
+                        "route RT1 /from SOUTH /to NORTH ->,,,,NORTH,i"};
+        relay_.emplace(relay_lines_, started_relay::start{.voip = "SIP3"});
+    }
+    // The relay has no power for a minute, so all calls over it end.
+    void relay_restarts() {
+        const bool all_wait = one_in(2);
+        tell(lib_string("the relay restarts; all %s", all_wait ? "wait" : "hang up"));
+        network_.unplug(between_.addr());
+        relay_.reset();
+        for (const a_talk& each : talks_)
+            for (const a_talk::side& side : {each.caller, each.called})
+                if (!all_wait)
+                    side.who->phone->hang_up(*side.call);
+        waits(60 * ticks_per_second);
+        network_.plug_in(between_.addr());
+        relay_.emplace(relay_lines_, started_relay::start{.voip = "SIP3"});
+        waits((all_wait ? 300 : 30) * ticks_per_second);
+        outage_ends(
+            [&](const a_talk& each) { // two people at one office may talk over the relay, too
+                return each.loops || is_north(*each.caller.who) != is_north(*each.called.who) ||
+                       (each.caller.call->over && each.called.call->over);
+            },
+            [](const phone_user&) { return false; });
     }
     void joins_as_branch() {
         tell("a head office and its branch");
@@ -304,16 +411,17 @@ private:
         // another name.
         north_pbx_.emplace("PBX0-m", "/mode master /gk-id pbx.example /loc north", "IP1",
                            north_.name("H323-"));
-        give_users(*north_pbx_, {"cn='South' h323='south' loc='north'><pseudo type='loc'/>",
-                                 "cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
-                                 "<pseudo type='loc' esc='0'/>",
-                                 "cn='Anna' h323='anna' e164='10' node='root' loc='north'>",
-                                 "cn='Bob' h323='bob' e164='20' node='branch' loc='north'>",
-                                 "cn='zzxaver' h323='zzxaver' e164='7391739' node='root' "
-                                 "loc='north'>",
-                                 "cn='Carol' h323='carol' e164='30' node='root' loc='south'>",
-                                 "cn='Dora' h323='dora' e164='40' node='branch' loc='south'>",
-                                 conference(" node='root' loc='south'")});
+        give_users(*north_pbx_,
+                   {"cn='South' h323='south' loc='north'><pseudo type='loc'/>",
+                    "cn='Branch' h323='branch' e164='7' node='root' loc='north'>"
+                    "<pseudo type='loc' esc='0'/>",
+                    "cn='Anna' h323='anna' e164='10' node='root' loc='north'>",
+                    "cn='Bob' h323='bob' e164='20' node='branch' loc='north'>",
+                    "cn='zzxaver' h323='zzxaver' e164='7391739' node='root' "
+                    "loc='north'>",
+                    "cn='Carol' h323='carol' e164='30' node='root' loc='south'>",
+                    "cn='Dora' h323='dora' e164='40' node='branch' loc='south'>",
+                    conference(" node='root' loc='south'"), announcer(" node='root' loc='south'")});
         south_pbx_.emplace("PBX0",
                            "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave "
                            "on /rep-slave-id m",
@@ -322,8 +430,9 @@ private:
         open_interfaces();
     }
     void gives_phone(phone_user& who) {
-        who.has_sip = one_in(2);
-        const h323_phone_kind& kind = who.has_sip ? h323_phone_kinds[0] : one_of(h323_phone_kinds);
+        who.has_sip = one_in(2) && !is_announcer(who);
+        const h323_phone_kind& kind =
+            who.has_sip || is_announcer(who) ? h323_phone_kinds[0] : one_of(h323_phone_kinds);
         who.holds_by_notice = one_in(3);
         who.names_media_first = habits_.one_in(4);
         who.is_of_other_maker =
@@ -500,9 +609,13 @@ private:
     const bool is_shown_ = getenv("WIRE");
     bool has_trunks_ = true; // otherwise head office and branch
     bool has_music_ = true;  // otherwise the sources of music are busy
+    // The conference plays announcements, and asks for a PIN.
+    const bool has_pin_ = habits_.one_in(2);
+    std::map<conversation*, uint32_t> announced_until_; // when the last announcement ends
     const std::unique_ptr<module_entity> media_ =
         start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
     std::optional<started_pbx> north_pbx_, south_pbx_;
+    std::vector<std::string> relay_lines_;
     std::optional<started_relay> relay_;
     std::map<phone_user*, phone_user*> forwards_;
     std::vector<std::pair<phone_user*, conversation*>> lamps_;

@@ -33,6 +33,7 @@ public:
         bool retrieves = false;     // ends the hold when new media was negotiated
         bool is_held = false;       // the other party holds us
         bool over = false;
+        std::string keys;     // that the other party has pressed
         bool is_lamp = false; // a subscription to the calls of a user
     };
 
@@ -175,6 +176,10 @@ public:
         ask(held, fty_event_ct_initiate{.rerouting = party_number::from_text(number)});
         serial_queue_run();
     }
+    void press(conversation& in, char key) {
+        in.handle.send_to_channel(ph_event_dtmf{.digit = key});
+        serial_queue_run();
+    }
     void hang_up(conversation& call) {
         call.handle.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         serial_queue_run();
@@ -277,6 +282,8 @@ private:
     void pass_to_ear(conversation& of, event e) {
         if (const auto* init = e.as<channel_event_init>(); init && init->config.coder)
             of.ear.configure_for(init->config.coder);
+        if (const auto* key = e.as<ph_event_dtmf>())
+            of.keys += key->digit;
         send(of.ear, std::move(e));
     }
 
