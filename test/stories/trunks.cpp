@@ -397,7 +397,7 @@ private:
         waits(60 * ticks_per_second);
         network_.plug_in(between_.addr());
         relay_.emplace(relay_lines_, started_relay::start{.voip = "SIP3"});
-        waits((all_wait ? 300 : 30) * ticks_per_second);
+        waits(300 * ticks_per_second);
         outage_ends(
             [&](const a_talk& each) { // two people at one office may talk over the relay, too
                 return each.loops || is_north(*each.caller.who) != is_north(*each.called.who) ||
