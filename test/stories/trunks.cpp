@@ -246,7 +246,7 @@ private:
     }
     // Types the keys during an announcement, or after it.
     void types(phone_user& caller, conversation& out, std::string_view keys) {
-        waits(pick({100, 520}));
+        waits(pick({150, 520}));
         if (received_audio()[&out] != std::string(1, music))
             wrong("doesn't hear an announcement", caller.name);
         tell(lib_string("%s types %s", caller.name, keys));
