@@ -60,9 +60,9 @@ public:
         if (loses_power)
             power_fails();
         everybody_calls_again();
+        run_for(600 * ticks_per_second);
         if (loses_power)
             return; // the objects of the old device remain
-        run_for(600 * ticks_per_second);
         line_->forget_records();
         std::string alive = rig_.alive();
         for (int looks = 0; looks < 10 && alive != alive_before_; ++looks) {
@@ -234,14 +234,15 @@ private:
         tell("the first device restarts");
         rig_.restart(rig_.first);
         run_for(30 * ticks_per_second);
-        line_->restart();
         for (const auto& [who, plugs_in] : plugs_in_again_) {
             std::vector<uint16_t> codecs = who->phone->codecs;
             lost_.push_back(std::move(who->phone));
             plugs_in();
             who->phone->codecs = std::move(codecs);
         }
-        run_for(300 * ticks_per_second);
+        line_->restart(); // last, as at first, so that each registration gets its old port again
+        // Other phones may need minutes to notice that their calls have ended.
+        run_for((talks_.empty() ? 60 : 300) * ticks_per_second);
         const auto has_restarted = [&](phone_user& who) {
             return who.is_outside || plugs_in_again_.contains(&who);
         };
