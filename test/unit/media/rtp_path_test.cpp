@@ -293,7 +293,8 @@ TEST(rtp_channel, answers_a_hello_that_arrived_before_the_configuration) {
         run_for(2 * ticks_per_second);
         const memory_datagram hello = rig.wire.back();
         if (last == of_another_sender) {
-            rig.third_sender.send_to({anna_addr, anna.own.rtp_port}, hello.data.str());
+            for (int repeated = 0; repeated < 10; ++repeated)
+                rig.third_sender.send_to({anna_addr, anna.own.rtp_port}, hello.data.str());
         } else if (last == forged) {
             std::string changed = hello.data.str();
             changed[25] = 0; // an unknown version: a server that reads this ends the handshake
