@@ -102,14 +102,21 @@ static void retry(relay_entity& call) {
     route_again(call);
 }
 
+// True if the user has dialled a code, or still dials it. The network only refuses the call without
+// a number that gives the dial tone, and the result of the code is still to come.
+static bool continues_with_code(const relay_connector& from, const cause_ie& cause) {
+    if (!from.hook)
+        return false;
+    const bool may_dial_on =
+        !from.entity.routing.number_is_complete() && !from.other().disconnect_sent;
+    return from.hook->awaits_result() ||
+           (from.hook->is_dialling_code() && may_dial_on && cause.is(cause_invalid_number));
+}
+
 static void after_release(relay_connector& from, sig_event_rel& rel, bool completable) {
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
-    // The user has dialled a code, or its first digits. The network only refuses the call without a
-    // number that gives the dial tone, and the result of the code is still to come.
-    if (from.hook &&
-        (from.hook->awaits_result() || (from.hook->is_dialling_code() &&
-                                        rel.cause.is(cause_invalid_number) && !to.disconnect_sent)))
+    if (continues_with_code(from, rel.cause))
         return call.progress.dial();
     if (call.transfer.at == call_transfer::step::rerouting)
         return on_transfer_call_released(from);

@@ -163,6 +163,14 @@ TEST(feature_codes, a_user_may_dial_a_code_slowly) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+// An ISDN phone may send all digits at once, and its user can't add the missing "#".
+TEST(feature_codes, a_phone_that_sends_an_incomplete_code_at_once_is_refused) {
+    phone_at_a_port rig;
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*21*030"));
+    rig.network.take_call()->hang_up(cause_invalid_number);
+    EXPECT_TRUE(phone->is_over());
+}
+
 TEST(feature_codes, a_phone_with_do_not_disturb_hears_the_special_dial_tone_until_it_dials) {
     phone_at_a_port rig;
     const auto heard = [&] {
