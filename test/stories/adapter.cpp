@@ -62,7 +62,7 @@ public:
         waits(5);
         for (subscriber& each : people_)
             if (each.is_analogue())
-                dials_code(each, "*43#");
+                dials_code(each, "*43#"); // turns call waiting on
     }
 
     void step() override {
@@ -79,7 +79,7 @@ public:
             hangs_up(*talks_.front().caller.who, talks_.front());
         for (subscriber& each : people_)
             if (each.is_analogue()) {
-                dials_code(each, "*00#");
+                dials_code(each, "*00#"); // resets all settings
                 each.forwards = forwarded::never;
                 each.undisturbed = each.lets_wait = each.is_secret = false;
             }
@@ -114,7 +114,7 @@ private:
         const fake_call_ptr call = lifts(who);
         for (size_t at = 0; at < digits.size(); ++at) {
             run_for(ticks_for_key_);
-            if (at && hears_tone(call))
+            if (at && hears_tone(*call))
                 wrong("hears a tone while dialling", who.name);
             call->send(sig_event_info{.cdpn = party_number::from_text(digits.substr(at, 1))});
         }
@@ -129,12 +129,6 @@ private:
             wrong("hears no confirmation", code);
         call->hang_up();
         waits(1);
-    }
-    static bool hears_tone(const fake_call_ptr& at) {
-        bool on = false;
-        for (const event& e : at->media().events)
-            on = e.is<ph_event_tone_on>() || (on && !e.is<ph_event_tone_off>());
-        return on;
     }
     static bool is_cleared(const fake_call_ptr& call) { // the user may still hear a tone
         return call->is_over() || std::ranges::any_of(call->events, &event::is<sig_event_disc>);
@@ -162,7 +156,7 @@ private:
                           lib_string("%s: '%s', not '%s'", names, seen.number, number));
                 if (seen.is_held)
                     wrong("believes to be held", names);
-                if (here.who->is_analogue() && hears_tone(here.call) &&
+                if (here.who->is_analogue() && hears_tone(*here.call) &&
                     !talks_.ringing_at(*here.who))
                     wrong("hears a tone", names);
                 if (here.call->paused())
@@ -173,10 +167,10 @@ private:
                     wrong("a key goes astray", names);
             }
     }
-    void hears_waiting_call(subscriber& who) {
+    void must_hear_waiting_call(subscriber& who) {
         a_talk* const active = talks_.active(who);
         if (who.is_analogue() && active && active->answered && talks_.ringing_at(who) &&
-            !hears_tone(active->of(who).call))
+            !hears_tone(*active->of(who).call))
             wrong("hears no waiting call", who.name);
     }
 
@@ -253,11 +247,11 @@ private:
         if (who.is_secret)
             secret_.insert(out);
         if (is_busy(target)) {
-            tell("who is busy");
+            tell(lib_string("%s is busy", target.name));
             return must_end({&who, out});
         }
         talks_.push_back({{&who, out}, {&target, rings_at(target)}});
-        hears_waiting_call(target);
+        must_hear_waiting_call(target);
         if (other.forwards == forwarded::on_no_reply && &target == &other)
             can_answer(other) && one_in(2) ? answers(talks_.back()) : misses(talks_.back());
     }
@@ -277,7 +271,7 @@ private:
         ringing.answered = true;
         waits(2);
         for (const side& each : {ringing.caller, ringing.called})
-            hears_waiting_call(*each.who);
+            must_hear_waiting_call(*each.who);
     }
     void holds(subscriber& who, a_talk& active) {
         tell(lib_string("%s holds %s", who.name, active.peer_of(who).who->name));
@@ -380,8 +374,8 @@ private:
         {{"anna", "10"}, {"bob", "20"}, {"tina", "31", "TEL1"}, {"theo", "32", "TEL2"}}};
     std::optional<started_relay> relay_;
     talks<subscriber, fake_call_ptr> talks_;
-    std::map<fake_call_ptr, std::string> dialled_;
-    std::set<fake_call_ptr> secret_; // calls whose user withholds the number
+    std::map<fake_call_ptr, std::string> dialled_; // the number that each caller has dialled
+    std::set<fake_call_ptr> secret_;               // calls whose user withholds the number
 };
 
 const plays<adapter> known("adapter", {.stories = 400, .steps = 60});

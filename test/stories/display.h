@@ -1,6 +1,7 @@
-// The display of a simulated phone during a call.
+// What a simulated phone shows and plays during a call.
 #pragma once
 
+#include "common/voip/ph_event.h"
 #include "test/unit/rig/fake_stack.h"
 
 namespace tarv_os {
@@ -42,6 +43,14 @@ inline phone_display display_of(auto& call, const std::string& dialled) {
         }
     }
     return shown;
+}
+
+// Returns true if the phone plays a tone. The call must have media.
+inline bool hears_tone(fake_call& call) {
+    bool on = false;
+    for (const event& e : call.media().events)
+        on = e.is<ph_event_tone_on>() || (on && !e.is<ph_event_tone_off>());
+    return on;
 }
 
 // A key of a phone whose lamp shows the calls of a group.

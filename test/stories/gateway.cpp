@@ -136,12 +136,6 @@ private:
                : at.who->is_outside()      ? of.who->own_number
                                            : of.who->number;
     }
-    static bool hears_tone(const fake_call_ptr& at) { // only for calls with media
-        bool on = false;
-        for (const event& e : at->media().events)
-            on = e.is<ph_event_tone_on>() || (on && !e.is<ph_event_tone_off>());
-        return on;
-    }
 
     void check() {
         serial_queue_run();
@@ -161,7 +155,7 @@ private:
                     continue;
                 if (seen.is_held)
                     wrong("believes to be held", names);
-                if (hears_tone(side.call) && !talks_.ringing_at(*side.who))
+                if (hears_tone(*side.call) && !talks_.ringing_at(*side.who))
                     wrong("hears a tone", names);
                 if (side.call->paused())
                     wrong("hears nobody", names);
