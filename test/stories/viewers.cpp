@@ -20,15 +20,14 @@ namespace {
 struct computer {
     std::unique_ptr<pbx_client_app> client;
     std::unique_ptr<browser> web;
-    // The state of each colleague as the client and the browser show it, by number.
+    // The presence of each colleague as the client and the browser show it, by number.
     std::map<std::string, std::string> presence, web_presence;
-    // The party of each call by the call's id, until it was checked.
+    // The calls of each colleague that the client shows: the party by the call's id, until it was
+    // checked.
     std::map<std::string, std::map<std::string, std::string>> calls;
 };
 
-struct colleague : computer {
-    colleague(const char* its_name, const char* its_number) : name(its_name), number(its_number) {}
-
+struct colleague {
     const char *name, *number;
     pbx_phone phone = {}, second_phone = {};
     phone_kind kind = phone_kind::simulated;
@@ -36,7 +35,7 @@ struct colleague : computer {
     std::vector<allow_record> grants = {};
     std::vector<membership_record> groups = {};
     std::string activity = {}, note = {};
-    computer other_computer; // off until the user first works there
+    computer screen = {}, other_screen = {}; // the one in use, and one that may still be off
     std::map<std::string, group_lamp> lamps = {};
     std::map<std::string, fake_call_ptr> presence_keys = {};
 };
@@ -148,7 +147,7 @@ private:
 
     // ---- Displays of clients and phones
 
-    static void read_client(colleague& of, const std::string& updates) {
+    static void read_client(computer& of, const std::string& updates) {
         static const std::regex element("<([a-z]+)-contact-(presence|call)( [^>]*)/>");
         for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end;
              ++at) {
@@ -164,7 +163,7 @@ private:
                 calls[value_of("id", attributes)] = value_of("number", attributes);
         }
     }
-    static void read_browser(colleague& of, const std::string& news) {
+    static void read_browser(computer& of, const std::string& news) {
         static const std::regex message("\\{\"messageType\":\"EndpointPresence\",([^}]*)\\}");
         for (std::sregex_iterator at(news.begin(), news.end(), message), end; at != end; ++at)
             of.web_presence[value_of("number", (*at)[1])] = presence_in((*at)[1], "phoneStatus");
@@ -186,22 +185,14 @@ private:
 
     void check() {
         messages_arrive(network_);
-        for (colleague& watcher : people_)
-            for (int computers = 0; computers < 2; ++computers) {
-                std::swap<computer>(watcher, watcher.other_computer);
-                if (watcher.client)
-                    check_computer(watcher);
-            }
-        check_indications();
-    }
-    void check_computer(colleague& watcher) {
-        read_client(watcher, watcher.client->updates());
-        read_browser(watcher, watcher.web->received());
-        for (const colleague& other : people_) {
-            const uint32_t rights = rights_of(watcher, other);
-            check_presence(watcher, other, rights);
-            check_calls(watcher, other, rights);
+        for (colleague& watcher : people_) {
+            for (const colleague& other : people_)
+                check_phone(watcher, other);
+            for (computer* each : {&watcher.screen, &watcher.other_screen})
+                if (each->client)
+                    check_computer(watcher, *each);
         }
+        check_indications();
     }
     // A call that is parked at a user isn't at the user's phones.
     bool is_on_the_phone(const colleague& who) {
@@ -228,20 +219,6 @@ private:
                   lib_string("%s sees %s as '%s', not '%s'", watcher.name, other.name, shown,
                              expected));
     }
-    void check_presence(colleague& watcher, const colleague& other, uint32_t rights) {
-        const auto shown_in = [&](const std::map<std::string, std::string>& all) {
-            const auto shown = all.find(other.number);
-            return shown == all.end() ? "  " : shown->second;
-        };
-        compare("phone", watcher, other, presence_at(*watcher.presence_keys[other.number]),
-                visible_presence(other, rights, true));
-        compare("client", watcher, other, shown_in(watcher.presence),
-                visible_presence(other, rights));
-        // A browser shows the note only with the activity.
-        const bool sees_activity = rights & pbx_right::activity;
-        compare("browser", watcher, other, shown_in(watcher.web_presence),
-                visible_presence(other, sees_activity ? rights : rights & ~pbx_right::note));
-    }
     // A parked party has no other call.
     bool is_parked(const colleague& who) {
         return talks_.first_where(
@@ -255,29 +232,52 @@ private:
                    ? parked_by_[open.caller.call]->number
                    : party;
     }
-    void check_calls(colleague& watcher, const colleague& other, uint32_t rights) {
-        const std::string names = lib_string("%s watches %s", watcher.name, other.name);
+    void check_phone(colleague& watcher, const colleague& other) {
+        const uint32_t rights = rights_of(watcher, other);
+        compare("phone", watcher, other, presence_at(*watcher.presence_keys[other.number]),
+                visible_presence(other, rights, true));
         group_lamp& lamp = watcher.lamps[other.number];
         lamp.read();
         std::vector<std::string> expected, lit = lamp.parties();
-        const bool sees_calls =
-            rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone);
-        const std::vector<a_talk*> visible = sees_calls ? talks_.of(other) : std::vector<a_talk*>();
-        for (a_talk* each : visible)
-            if (each->of(other).call || !is_sip(watcher.kind)) // SIP shows no parked calls
-                expected.push_back(rights & pbx_right::ids ? party_of(*each, other, lit) : "");
+        if (rights & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone))
+            for (a_talk* each : talks_.of(other))
+                if (each->of(other).call || !is_sip(watcher.kind)) // SIP shows no parked calls
+                    expected.push_back(rights & pbx_right::ids ? party_of(*each, other, lit) : "");
         std::ranges::sort(expected);
         std::ranges::sort(lit);
         if (lit != expected)
             wrong("a lamp shows another call",
-                  lib_string("%s: %s, not %s", names, joined(lit), joined(expected)));
-        // A client shows only calls that have begun since its user got the right, and a call at
-        // each phone that rings.
-        auto& calls = watcher.calls[other.number];
-        if (calls.size() > visible.size() * (other.second_phone.on ? 2 : 1) ||
-            (!calls.empty() && !(rights & (pbx_right::dialog | pbx_right::ids))))
+                  lib_string("%s watches %s: %s, not %s", watcher.name, other.name, joined(lit),
+                             joined(expected)));
+    }
+    void check_computer(const colleague& watcher, computer& at) {
+        read_client(at, at.client->updates());
+        read_browser(at, at.web->received());
+        for (const colleague& other : people_) {
+            const uint32_t rights = rights_of(watcher, other);
+            const auto shown_in = [&](const std::map<std::string, std::string>& all) {
+                const auto shown = all.find(other.number);
+                return shown == all.end() ? "  " : shown->second;
+            };
+            compare("client", watcher, other, shown_in(at.presence),
+                    visible_presence(other, rights));
+            // A browser shows the note only with the activity.
+            const bool sees_activity = rights & pbx_right::activity;
+            compare("browser", watcher, other, shown_in(at.web_presence),
+                    visible_presence(other, sees_activity ? rights : rights & ~pbx_right::note));
+            check_calls(watcher, other, at.calls[other.number]);
+        }
+    }
+    // A client shows only calls that have begun since its user got the right. While both phones of
+    // a colleague ring, it shows a call at each.
+    void check_calls(const colleague& watcher, const colleague& other,
+                     std::map<std::string, std::string>& shown) {
+        const std::string names = lib_string("%s watches %s", watcher.name, other.name);
+        const uint32_t rights = rights_of(watcher, other);
+        if (shown.size() > talks_.of(other).size() * (other.second_phone.on ? 2 : 1) ||
+            (!shown.empty() && !(rights & (pbx_right::dialog | pbx_right::ids))))
             wrong("a client shows a call without the right", names);
-        for (auto& [id, party] : calls)
+        for (auto& [id, party] : shown)
             if (!std::exchange(party, "").empty() && !(rights & pbx_right::ids))
                 wrong("a client shows a party without the right", names);
     }
@@ -342,31 +342,31 @@ private:
         who.activity = pick({"", "busy", "lunch"});
         who.note = pick({"", "back at 2"});
         tell(lib_string("%s is '%s', '%s'", who.name, who.activity, who.note));
-        who.client->ask("presence-update", {{"activity", who.activity}, {"note", who.note}});
+        who.screen.client->ask("presence-update", {{"activity", who.activity}, {"note", who.note}});
     }
 
     void logs_in(colleague& who) {
-        static_cast<computer&>(who) = {std::make_unique<pbx_client_app>(rig_, who.name),
-                                       std::make_unique<browser>(rig_)};
-        who.web->log_in(who.name, lib_string("secret-%s", who.name));
+        computer& at = who.screen;
+        at = {std::make_unique<pbx_client_app>(rig_, who.name), std::make_unique<browser>(rig_)};
+        at.web->log_in(who.name, lib_string("secret-%s", who.name));
         for (const colleague& other : people_)
             read_browser(
-                who, who.web->say(lib_string(R"({"messageType":"SubscribeEndpoint","number":"%s"})",
-                                             other.number)));
+                at, at.web->say(lib_string(R"({"messageType":"SubscribeEndpoint","number":"%s"})",
+                                           other.number)));
     }
-    // The former computer stays logged in. A new login shows the calls that have begun before.
+    // The former computer stays logged in. A new login also shows calls that have begun before.
     void changes_computer(colleague& who) {
-        std::swap<computer>(who, who.other_computer);
-        const bool new_login = !who.client || one_in(2);
+        std::swap(who.screen, who.other_screen);
+        const bool new_login = !who.screen.client || one_in(2);
         tell(lib_string("%s %s the other computer", who.name, new_login ? "logs in at" : "uses"));
         if (!new_login)
             return;
         messages_arrive(network_);
         logs_in(who);
-        read_client(who, who.client->updates());
+        read_client(who.screen, who.screen.client->updates());
         for (const colleague& other : people_)
             if (rights_of(who, other) & (pbx_right::dialog | pbx_right::ids) &&
-                who.calls[other.number].size() < talks_.of(other).size())
+                who.screen.calls[other.number].size() < talks_.of(other).size())
                 wrong("a new client lacks a call",
                       lib_string("%s watches %s", who.name, other.name));
     }
@@ -375,9 +375,9 @@ private:
     void looks_up(colleague& who, const colleague& other) {
         tell(lib_string("%s looks up %s", who.name, other.name));
         messages_arrive(network_);
-        who.client->ask("ep-request", {{"number", other.number}, {"name", ""}});
-        const std::string updates = who.client->updates();
-        read_client(who, updates);
+        who.screen.client->ask("ep-request", {{"number", other.number}, {"name", ""}});
+        const std::string updates = who.screen.client->updates();
+        read_client(who.screen, updates);
         const size_t begin = std::min(updates.find("<ep-presence "), updates.size());
         const std::string found = updates.substr(begin, updates.find('>', begin) - begin);
         const uint32_t rights = rights_of(who, other);
@@ -469,8 +469,8 @@ private:
         if (with == "phone")
             ask_for_call_at(from.number, who.phone);
         else if (with == "client")
-            who.client->ask("contact-call-pickup",
-                            {{"contact", from.number}, {"id", std::to_string(below(8))}});
+            who.screen.client->ask("contact-call-pickup",
+                                   {{"contact", from.number}, {"id", std::to_string(below(8))}});
         else
             who.app->call("UserPickup", who.app->user + "<cn>" + from.name + "</cn>");
         const bool waits = talks_.first_where(
@@ -479,7 +479,7 @@ private:
                                                : may_pick_up(who, from);
         messages_arrive(network_);
         fake_call_ptr in = call_at(who);
-        if (in && in->is_over()) // the call has just ended or been answered
+        if (in && in->is_over()) // the caller has just hung up, or somebody else has answered
             in = {};
         if (in && !may)
             wrong("picks up without the right", who.name);
