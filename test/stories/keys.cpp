@@ -85,7 +85,7 @@ public:
             gets_keys("staff", common_keys_, pick({all_keys, few_keys}));
         else if (one_in(25))
             gets_messages(who);
-        else if (own && own->called == &who && !own->answered && one_in(2))
+        else if (own && own->called() == &who && !own->answered && one_in(2))
             answers(*own, one_of(own->phones));
         else if (own && one_in(3))
             hangs_up(*own);
@@ -107,11 +107,14 @@ private:
     };
     struct conversation {
         side caller;
-        key_user* called;         // null if the caller is parked
-        std::vector<side> phones; // phones that ring, or the one that has answered
+        std::vector<side> phones = {}; // phones that ring, or the one that has answered
         std::string dialled = {};
         bool answered = false;
         std::string place = {}; // where the caller is parked
+
+        key_user* called() const { // null if the caller is parked
+            return phones.empty() ? nullptr : &phones.front().at->user;
+        }
     };
 
     // Function keys, as they are stored.
@@ -133,7 +136,7 @@ private:
     }
     conversation* talk_of(const key_user& who) {
         return talk_where([&](const conversation& each) {
-            return &each.caller.at->user == &who || each.called == &who;
+            return &each.caller.at->user == &who || each.called() == &who;
         });
     }
     conversation* parked_at(const std::string& place) {
@@ -210,11 +213,11 @@ private:
         const char* caller = talk->caller.at->user.number;
         if (!partner)
             return lib_string("0>%s", caller);
-        if (talk->called == partner)
+        if (talk->called() == partner)
             return lib_string("%u>%s", talk->answered ? 32 : 1, caller);
-        return lib_string("32>%s", !talk->called     ? "60"
+        return lib_string("32>%s", !talk->called()   ? "60"
                                    : !talk->answered ? talk->dialled.c_str()
-                                                     : talk->called->number);
+                                                     : talk->called()->number);
     }
 
     // ---- Actions
@@ -263,7 +266,7 @@ private:
 
     void presses(key_phone& at, conversation* own, const phone_key_function& key) {
         const std::string &number = key.settings.e164.digits, &place = key.settings.pos;
-        if (own && !(own->answered && own->called))
+        if (own && !(own->answered && own->called()))
             return;
         if (key.code == phone_key_code::park && own)
             parks(at, *own, place);
@@ -283,7 +286,7 @@ private:
     void presses_partner(key_phone& at, conversation* own, key_user& partner) {
         key_user& reached = partner.forwards_to ? *partner.forwards_to : partner;
         conversation* there = talk_of(partner);
-        if (!own && there && there->called == &partner && !there->answered)
+        if (!own && there && there->called() == &partner && !there->answered)
             return picks_up(at, *there,
                             {.call_id = at.lamps[partner.number].on.begin()->second.call_id,
                              .park_position = UINT32_MAX});
@@ -304,26 +307,22 @@ private:
         return own.caller.at == &at ? std::pair(own.caller.call, answered)
                                     : std::pair(answered.call, own.caller);
     }
-    // Adds the calls at the user's phones to `ringing`.
-    static void take_calls(key_user& at, std::vector<side>& ringing) {
-        for (key_phone& phone : at.phones)
-            while (const fake_call_ptr call = phone.phone.call())
-                if (!call->is_over())
-                    ringing.push_back({&phone, call});
-    }
     // All phones of one of these users must ring, and no others.
     void rings(const side& caller, std::initializer_list<key_user*> at,
                const std::string& dialled) {
         settle();
         conversation& made = talks_.emplace_back(caller);
         made.dialled = dialled;
-        for (key_user* each : at)
-            take_calls(*each, made.phones);
-        if (made.phones.empty())
+        for (key_user& user : people_)
+            for (key_phone& phone : user.phones)
+                while (const fake_call_ptr call = phone.phone.call())
+                    if (!call->is_over())
+                        made.phones.push_back({&phone, call});
+        key_user* const called = made.called();
+        if (!called)
             wrong("no phone rings");
-        made.called = &made.phones.front().at->user;
-        if (made.phones.size() != made.called->phones.size())
-            wrong("other phones ring", made.called->name);
+        if (!std::ranges::count(at, called) || made.phones.size() != called->phones.size())
+            wrong("other phones ring", called->name);
         for (const side& each : made.phones)
             each.call->alert();
     }
@@ -342,8 +341,8 @@ private:
     }
     void hangs_up(const conversation& open) {
         const side by =
-            open.answered && open.called && one_in(2) ? open.phones.front() : open.caller;
-        if (open.called && !open.answered && one_in(3)) {
+            open.answered && open.called() && one_in(2) ? open.phones.front() : open.caller;
+        if (!open.answered && one_in(3)) {
             tell(lib_string("%s answers, and at the same moment", open.phones.front().at->name));
             open.phones.front().call->answer();
         }
@@ -367,22 +366,24 @@ private:
         if ((call->last<fty_event_cp_park_result>().error != 0) != is_taken)
             wrong("parking gives another result", at.name);
         if (!is_taken)
-            own = {.caller = party, .called = nullptr, .answered = true, .place = place};
+            own = {.caller = party, .answered = true, .place = place};
         rig_.play_tones();
     }
-    // The PBX then calls all phones of the user. If a colleague presses the key at the same moment,
-    // only one of them gets the call.
+    // The PBX then calls all phones of the user. If a colleague picks up the same call at the same
+    // moment, only one of the two gets it.
     void picks_up(key_phone& at, const conversation& waiting,
                   const fty_event_cp_pick_req& request) {
         key_user& other = one_of(people_);
-        std::vector<fake_call_ptr> asking;
-        for (key_phone* each : {&at, &other.phones.front()})
-            if (each == &at || (&other != &at.user && !talk_of(other))) {
-                tell(lib_string("%s picks up %s", each->name, waiting.caller.at->name));
-                asking.push_back(each->phone.request(each->user.number, request));
-            }
+        std::vector<key_phone*> pressed{&at};
+        if (&other != &at.user && !talk_of(other))
+            pressed.push_back(&other.phones.front());
+        std::vector<fake_call_ptr> requests;
+        for (const key_phone* each : pressed) {
+            tell(lib_string("%s picks up %s", each->name, waiting.caller.at->name));
+            requests.push_back(each->phone.request(each->user.number, request));
+        }
         settle();
-        for (const fake_call_ptr& each : asking)
+        for (const fake_call_ptr& each : requests)
             if (each)
                 each->hang_up();
         const conversation former = waiting;
