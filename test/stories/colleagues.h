@@ -21,7 +21,8 @@ inline void ask_for_call_at(const std::string& number, const pbx_phone& by,
     fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
     asked.retrieve_address = sig_party::from_text(number);
     if (const fake_call_ptr request = by.request(number, std::move(asked), own_number)) {
-        run_for(by.reference ? 0 : 20); // a real phone waits for the answer
+        if (!by.reference) // the phone has a real stack, and waits for the answer
+            run_for(20);
         request->hang_up();
     }
 }

@@ -35,10 +35,7 @@ public:
             tell(lib_string("messages between the devices need %u ms", 20 * rig_.cable.delay));
         }
     }
-    ~phones() override {
-        people_.clear();
-        lost_.clear();
-    }
+    ~phones() override { people_.clear(); }
 
     void step() override {
         if (gives_up_waiting())
@@ -83,7 +80,7 @@ private:
         return people;
     }
     void give_phone(phone_user& who) {
-        const bool has_sip = who.has_sip = one_in(2);
+        who.has_sip = one_in(2);
         const networked_device& device = one_in(2) ? rig_.first : rig_.second;
         struct protection {
             uint8_t keying;
@@ -92,17 +89,17 @@ private:
         const auto [keying, name] = pick<protection>({{srtp_keying::no_srtp, ""},
                                                       {srtp_keying::sdes, " with keys"},
                                                       {srtp_keying::dtls, " with DTLS"}});
-        const auto plugs_in = [this, &who, &device, has_sip, keying] {
+        tell(lib_string("%s has %s%s%s", who.name, who.has_sip ? "SIP" : "H.323", name,
+                        &device == &rig_.first ? "" : ", in the PBX's device"));
+        const auto plugs_in = [this, &who, &device, keying, codecs = codecs_.next()] {
             who.phone.reset(new desk_phone(
-                rig_.add_phone(device, has_sip ? phone_stack::sip : phone_stack::h323, who.name,
+                rig_.add_phone(device, who.has_sip ? phone_stack::sip : phone_stack::h323, who.name,
                                who.password, keying)));
+            who.phone->codecs = codecs;
         };
         plugs_in();
         if (&device == &rig_.first)
             plugs_in_again_[&who] = plugs_in;
-        tell(lib_string("%s has %s%s%s", who.name, has_sip ? "SIP" : "H.323", name,
-                        &device == &rig_.first ? "" : ", in the PBX's device"));
-        who.phone->codecs = codecs_.next();
     }
 
     // The phone outside has two numbers, 777 and 778. If it joins two calls, both users see each
@@ -235,12 +232,10 @@ private:
         rig_.restart(rig_.first);
         run_for(30 * ticks_per_second);
         for (const auto& [who, plugs_in] : plugs_in_again_) {
-            std::vector<uint16_t> codecs = who->phone->codecs;
             lost_.push_back(std::move(who->phone));
             plugs_in();
-            who->phone->codecs = std::move(codecs);
         }
-        line_->restart(); // last, as at first, so that each registration gets its old port again
+        line_->start(); // last, as at first, so that each registration gets its old port again
         // Other phones may need minutes to notice that their calls have ended.
         run_for((talks_.empty() ? 60 : 300) * ticks_per_second);
         const auto has_restarted = [&](phone_user& who) {
@@ -266,6 +261,7 @@ private:
     two_devices rig_{ip_version::ip4, sip_options_.c_str()};
     std::optional<outside_line> line_;
     std::map<phone_user*, std::function<void()>> plugs_in_again_; // for phones in the first device
+    // The same phones before the restart, with the calls that they had.
     std::vector<std::unique_ptr<desk_phone>> lost_;
     std::string alive_before_;
 };

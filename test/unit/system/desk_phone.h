@@ -33,7 +33,7 @@ public:
         bool retrieves = false;     // ends the hold when new media was negotiated
         bool is_held = false;       // the other party holds us
         bool over = false;
-        std::string keys;     // that the other party has pressed
+        std::string keys;     // pressed by the other party
         bool is_lamp = false; // a subscription to the calls of a user
     };
 

@@ -13,7 +13,7 @@ namespace tarv_os {
 class outside_line {
 public:
     explicit outside_line(two_devices& rig) : rig_(rig) {
-        restart();
+        start();
         pbx_admin_client(rig.pbx()).command("<add><user cn='Line' h323='line' e164='0'>"
                                             "<pseudo type='trunk'/></user></add>");
         run_for(10 * ticks_per_second);
@@ -28,31 +28,30 @@ public:
     }
 
     // Starts the gateway, also after a restart of its device.
-    void restart() { relay_.emplace_back(lines(), voip()); }
+    void start() {
+        relays_.emplace_back(
+            std::vector<std::string>{
+                lib_string("relay_voip VOIP %s", rig_.first.name("H323-")),
+                lib_string("gateway OUT - /prot SIP /proxy 198.51.100.2:%u /port 5060",
+                           carrier_port),
+                "gateway LINE - /prot H323 /type gk-gw /addr 198.51.100.2 "
+                "/gk-id pbx.example /alias :line",
+                "route RT0 /from OUT /to LINE ->,,,,LINE,i",
+                "route RT1 /from LINE /to OUT ->,,,,OUT,i"},
+            started_relay::start{.voip = rig_.first.name("SIP"),
+                                 .name = lib_string("R%u", relays_.size())});
+    }
 
     void forget_records() { // records of its calls
-        relay_.back().recorded();
-        relay_.back().logged();
+        relays_.back().recorded();
+        relays_.back().logged();
     }
 
 private:
     static constexpr uint16_t carrier_port = 5070;
 
-    std::vector<std::string> lines() const {
-        return {
-            lib_string("relay_voip VOIP %s", rig_.first.name("H323-")),
-            lib_string("gateway OUT - /prot SIP /proxy 198.51.100.2:%u /port 5060", carrier_port),
-            "gateway LINE - /prot H323 /type gk-gw /addr 198.51.100.2 "
-            "/gk-id pbx.example /alias :line",
-            "route RT0 /from OUT /to LINE ->,,,,LINE,i",
-            "route RT1 /from LINE /to OUT ->,,,,OUT,i"};
-    }
-    started_relay::start voip() const {
-        return {.voip = rig_.first.name("SIP"), .name = lib_string("R%u", relay_.size())};
-    }
-
     two_devices& rig_;
-    std::list<started_relay> relay_; // only the last one is connected
+    std::list<started_relay> relays_; // one for each start; only the last one is connected
 };
 
 } // namespace tarv_os
