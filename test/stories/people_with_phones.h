@@ -49,11 +49,9 @@ protected:
     virtual bool is_group(std::string_view) const { return false; }
     // Returns the person to whom calls of the other one are forwarded, or the other one.
     virtual phone_user& reached(phone_user& other) { return other; }
-
-    // A caller reaches the phone of `called`, perhaps after a dialogue.
-    virtual conversation& reaches(phone_user& /* caller */, conversation&, phone_user& called) {
-        return rings_at(called);
-    }
+    // Enters what an announcement asks for before the call rings, such as the PIN of a conference.
+    virtual void enters_pin(phone_user& /* caller */, conversation&,
+                            const phone_user& /* called */) {}
 
     virtual void waits(uint32_t ticks) { run_for(ticks); }
     phone_user& somebody() {
@@ -175,19 +173,21 @@ protected:
                         wrong("a withheld party is named: " + shown.where, at.name);
             }
     }
-    // After an outage, nobody may be left in a lost call. Phones that have restarted, and callers
-    // whom nobody has answered, don't notice its end.
+    // After an outage, each phone must have been told that its lost call has ended, unless it has
+    // restarted or its call was never answered. Then all unanswered calls are given up, too.
     void outage_ends(auto is_lost, auto has_restarted) {
         std::set<conversation*> remaining;
         talks_.remove_if([&](const a_talk& each) {
-            const bool may_wait = !each.answered || has_restarted(*each.caller.who);
-            if (is_lost(each) && ((!each.caller.call->over && !may_wait) ||
-                                  (!each.called.call->over && !has_restarted(*each.called.who))))
+            const bool lost = is_lost(each);
+            const bool caller_knows = each.caller.call->over || !each.answered ||
+                                      has_restarted(*each.caller.who),
+                       called_knows = each.called.call->over || has_restarted(*each.called.who);
+            if (lost && !(caller_knows && called_knows))
                 wrong("a lost call doesn't end", each.names());
-            const bool ends = is_lost(each) || !each.answered;
-            if (!ends)
-                remaining.insert({each.caller.call, each.called.call});
-            return ends;
+            if (lost || !each.answered)
+                return true;
+            remaining.insert({each.caller.call, each.called.call});
+            return false;
         });
         for (phone_user& each : people_) {
             while (each.phone->offers()) // somebody is called back
@@ -269,7 +269,8 @@ protected:
         if (is_secret)
             secret_.insert(&out);
         phone_user& at = reached(other);
-        talks_.push_back({{&who, &out}, {&at, &reaches(who, out, at)}});
+        enters_pin(who, out, at);
+        talks_.push_back({{&who, &out}, {&at, &rings_at(at)}});
         if (at.is_room)
             answers(talks_.back());
         waits(50);
@@ -428,7 +429,8 @@ protected:
         tell(lib_string("%s sends %s to %s", who.name, sent.peer_of(who).who->name, target.name));
         who.phone->transfer(*sent.of(who).call, number_at(who, dialled).c_str());
         const a_talk::side& party = sent.peer_of(who);
-        talks_.push_back({party, {&target, &reaches(*party.who, *party.call, target)}});
+        enters_pin(*party.who, *party.call, target);
+        talks_.push_back({party, {&target, &rings_at(target)}});
         talks_.back().loops = sent.loops;
         senders_[party.call] = sent.of(who);
         if (!target.is_room && one_in(2))

@@ -210,24 +210,29 @@ private:
     void waits(uint32_t ticks) override {
         for (; ticks; --ticks) {
             run_for(1);
-            for (phone_user& each : people_)
+            for (phone_user& each : people_) {
                 while (each.plays_music && each.phone && each.phone->offers())
                     has_music_ || is_announcer(each) ? each.phone->pick_up(each.phone->ring())
                                                      : each.phone->refuse();
-            if (is_announcer(people_.back()) && people_.back().phone)
-                announces();
+                if (is_announcer(each) && each.phone)
+                    announces(*each.phone);
+            }
         }
     }
+
+    // ---- The conference
+
+    // The source of announcements has a number, unlike the sources of music on hold.
     static bool is_announcer(const phone_user& who) { return who.plays_music && *who.number; }
-    // Each announcement of the conference takes 8 s. Its source reports the end, and all keys.
-    void announces() {
-        desk_phone& voice = *people_.back().phone;
+    // Each announcement takes 8 s. The source reports its end, and all keys that the caller
+    // presses.
+    void announces(desk_phone& source) {
         const auto reports = [](conversation& call, const std::string& what) {
             call.handle.send(sig_event_user_info{ie_from_text(what.c_str(), 3, 256)});
             serial_queue_run();
         };
         const uint32_t now = the_kernel().ticks();
-        for (conversation* call : voice.open_calls()) {
+        for (conversation* call : source.open_calls()) {
             for (const event& each : std::exchange(call->events, {}))
                 if (each.is<sig_event_user_info>())
                     announced_until_[call] = now + 8 * ticks_per_second;
@@ -238,13 +243,11 @@ private:
                 reports(*call, std::string("DTMF ") + key);
         }
     }
-    // Hears the welcome to the conference, perhaps to its end, and types the PIN.
-    conversation& reaches(phone_user& caller, conversation& out, phone_user& called) override {
+    void enters_pin(phone_user& caller, conversation& out, const phone_user& called) override {
         if (called.is_room && has_pin_)
             types(caller, out, "4711");
-        return rings_at(called);
     }
-    // Types the keys during an announcement, or after it.
+    // Types the keys while an announcement is playing, or after its end.
     void types(phone_user& caller, conversation& out, std::string_view keys) {
         waits(pick({150, 520}));
         if (received_audio()[&out] != std::string(1, music))
@@ -255,19 +258,16 @@ private:
             waits(20);
         }
     }
-    // Calls the conference, which then asks for the number of the room and its PIN.
+    // Calls the number that all rooms share, and enters that of the room and its PIN.
     void visits_conference(phone_user& who) {
         if (!has_pin_ || !talks_.of(who).empty())
             return;
         phone_user& room = people_[7];
         std::string number = number_at(who, room);
-        number.resize(number.size() - 2);
+        number.resize(number.size() - 2); // without that of the room
         const bool knows_pin = !one_in(3);
         tell(lib_string("%s calls the conference", who.name));
-        conversation& out = dials(who, number, who.is_secret ? "R" : "");
-        lamps_show_any_number_ = true;
-        if (who.is_secret)
-            secret_.insert(&out);
+        conversation& out = dials_any_number(who, number);
         if (dials_slowly_)
             waits(200);
         types(who, out, "12");
@@ -280,6 +280,9 @@ private:
         if (!out.over || room.phone->offers())
             wrong("a caller with a wrong PIN isn't sent away", who.name);
     }
+
+    // ---- Numbers
+
     bool is_north(const phone_user& who) const { return &who < &people_[4]; }
     std::string number_at(const phone_user& who, const phone_user& other) const override {
         const char* prefix = "";
@@ -321,16 +324,14 @@ private:
                           "grp='true' dialog='true' ids='true'/></user></add>");
     }
     std::string conference(const char* place = "") const {
-        return lib_string(
-            "cn='Rooms' h323='rooms' e164='5' pwd='own'%s><device hw='mcu'/><pseudo "
-            "type='conference' room-number-length='2'%s<mcu-device hw='mcu' media='a' "
-            "number-of-channels='9' numbers='70'/><static-room room-number='12' "
-            "media='a'%s/></pseudo>",
-            place,
-            has_pin_ ? " announcement-url='http://a.example/$type'>"
-                       "<ext-announce e164='600'/>"
-                     : ">",
-            has_pin_ ? " pin='4711'" : "");
+        const char *url = has_pin_ ? " announcement-url='http://a.example/$type'" : "",
+                   *source = has_pin_ ? "<ext-announce e164='600'/>" : "",
+                   *pin = has_pin_ ? " pin='4711'" : "";
+        return lib_string("cn='Rooms' h323='rooms' e164='5' pwd='own'%s><device hw='mcu'/><pseudo "
+                          "type='conference' room-number-length='2'%s>%s<mcu-device hw='mcu' "
+                          "media='a' number-of-channels='9' numbers='70'/><static-room "
+                          "room-number='12' media='a'%s/></pseudo>",
+                          place, url, source, pin);
     }
     void open_interfaces() {
         for (const auto& [pbx, device] :
@@ -390,9 +391,9 @@ private:
         tell(lib_string("the relay restarts; all %s", all_wait ? "wait" : "hang up"));
         network_.unplug(between_.addr());
         relay_.reset();
-        for (const a_talk& each : talks_)
-            for (const a_talk::side& side : {each.caller, each.called})
-                if (!all_wait)
+        if (!all_wait)
+            for (const a_talk& each : talks_)
+                for (const a_talk::side& side : {each.caller, each.called})
                     side.who->phone->hang_up(*side.call);
         waits(60 * ticks_per_second);
         network_.plug_in(between_.addr());
@@ -488,6 +489,14 @@ private:
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
         waits(100);
     }
+    // Dials a number that may be that of a group or the conference, or a wrong one.
+    conversation& dials_any_number(phone_user& who, const std::string& number) {
+        conversation& out = dials(who, number, who.is_secret ? "R" : "");
+        lamps_show_any_number_ = true;
+        if (who.is_secret)
+            secret_.insert(&out);
+        return out;
+    }
     // Calls a group of Anna, Bob and, over the line, Carol.
     void calls_team(phone_user& who) {
         const std::array members{&people_[0], &people_[1], &people_[4]};
@@ -496,10 +505,7 @@ private:
             }))
             return;
         tell(lib_string("%s calls the team", who.name));
-        conversation& out = dials(who, is_north(who) ? "80" : "080", who.is_secret ? "R" : "");
-        lamps_show_any_number_ = true;
-        if (who.is_secret)
-            secret_.insert(&out);
+        conversation& out = dials_any_number(who, is_north(who) ? "80" : "080");
         std::map<phone_user*, conversation*> ringing;
         for (phone_user* each : members)
             ringing[each] = &rings_at(*each);
@@ -518,8 +524,7 @@ private:
         const char* number = pick({"99", "099", "0", "5", "05", "519", "0519", "1", "01", "7"});
         const uint32_t seconds = pick({0, 2, 60});
         tell(lib_string("%s dials %s, and listens for %u s", who.name, number, seconds));
-        conversation& out = dials(who, number, who.is_secret ? "R" : "");
-        lamps_show_any_number_ = true;
+        conversation& out = dials_any_number(who, number);
         waits(seconds * ticks_per_second);
         if (seconds == 60 && !dials_slowly_ && !out.over)
             wrong("a call to nobody doesn't end", who.name);
@@ -607,11 +612,10 @@ private:
         north_phones_{network_, 4}, south_phones_{network_, 5}, secret_phone_{network_, 6},
         other_phones_{network_, 7};
     const bool is_shown_ = getenv("WIRE");
-    bool has_trunks_ = true; // otherwise head office and branch
-    bool has_music_ = true;  // otherwise the sources of music are busy
-    // The conference plays announcements, and asks for a PIN.
-    const bool has_pin_ = habits_.one_in(2);
-    std::map<conversation*, uint32_t> announced_until_; // when the last announcement ends
+    bool has_trunks_ = true;                 // otherwise head office and branch
+    bool has_music_ = true;                  // otherwise the sources of music are busy
+    const bool has_pin_ = habits_.one_in(2); // the conference announces that it needs a PIN
+    std::map<conversation*, uint32_t> announced_until_; // when each caller's announcement ends
     const std::unique_ptr<module_entity> media_ =
         start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
     std::optional<started_pbx> north_pbx_, south_pbx_;
