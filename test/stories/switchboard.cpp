@@ -355,10 +355,8 @@ private:
     }
 
     bool is_free(const member& who) {
-        if (!who.is_user() && one_in(8)) {
-            tell("all lines are busy");
-            return false;
-        }
+        if (!who.is_user() && one_in(8))
+            return false; // the party or all lines are busy with calls of others
         const std::vector<a_talk*> all = talks_.of(who);
         return all.empty() || (all.size() == 1 && all[0]->answered && !all[0]->of(who).holds);
     }
@@ -392,7 +390,7 @@ private:
         const fake_call_ptr in = rings_at(*at);
         check_mobile(*at, in, {&who, out});
         if (!is_free(*at)) {
-            tell(lib_string("%s is busy", at->name));
+            tell(at->is_user() ? lib_string("%s is busy", at->name) : "all lines are busy");
             in->hang_up(at->is_user() ? cause_user_busy : cause_no_circuit);
             if (!forwards_on_busy(*at, {&who, out}))
                 must_end({in, out}, who);
@@ -691,14 +689,14 @@ private:
             return;
         a_talk former = talks_.take(*ringing);
         tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
-        const bool is_answered = talks_.of(from).empty() && one_in(3);
-        if (is_answered) {
+        const bool both_answer = talks_.of(from).empty() && one_in(3);
+        if (both_answer) {
             tell(lib_string("%s answers at the same moment", from.name));
             former.called.call->answer();
         }
         fetches_call_at(who, from);
         messages_arrive();
-        if (is_answered && !former.called.call->is_over()) {
+        if (both_answer && !former.called.call->is_over()) {
             former.answered = true;
             talks_.push_back(former);
             return;
@@ -733,7 +731,7 @@ private:
             read_clients();
         }
     }
-    void read_clients() { // keeps their requests for updates open
+    void read_clients() { // so that each has an open request for updates
         for (member& each : people_)
             if (each.client)
                 each.client->read();
