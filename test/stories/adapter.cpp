@@ -231,6 +231,8 @@ private:
         waits(1);
         return call;
     }
+    // Nobody calls a phone with two calls, or a number that forwards to a busy phone or back to the
+    // caller.
     void calls(subscriber& who, subscriber& other) {
         const bool is_forwarded = other.forwards == forwarded::always ||
                                   (other.forwards == forwarded::on_busy && is_busy(other));
@@ -335,7 +337,7 @@ private:
                 const auto former = static_cast<size_t>(std::exchange(who.forwards, {}));
                 return dials_code(who, lib_string("#%s#", forwardings[former]));
             }
-            who.substitute = &people_[below(2)]; // who never forward
+            who.substitute = &people_[below(2)]; // Anna and Bob never forward
             const size_t when = 1 + below(3);
             who.forwards = static_cast<forwarded>(when);
             dials_code(who, lib_string("*%s*%s#", forwardings[when], who.substitute->number));
