@@ -71,7 +71,9 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     // The caller's first offer crosses no other: the call layer's offer is then only an answer.
     const bool cross =
         descriptions_.change.offers_cross && !sip_is_unanswered(call_.invites.opening());
-    const uint16_t neutral = cross ? app.coder_for_crossed_offer(peer) : 0;
+    const uint16_t neutral = cross ? channels_without_closed_audio(app).coder_for_crossed_offer(
+                                         channels_without_closed_audio(peer))
+                                   : 0;
     if (neutral)
         channels_prefer_coder(app, {.coder = neutral});
     const bool follow_answer = !peer_offered || elsewhere || neutral;

@@ -656,6 +656,21 @@ TEST(sip_media, crossing_offers_select_one_codec) {
     }
 }
 
+// A phone that has refused a stream may still list the other side's codecs there. If the two legs
+// selected different codecs, each would ask its phone for another offer, without end.
+TEST(sip_media, a_refused_stream_has_no_say_in_the_codec_of_crossing_offers) {
+    const auto offer = [](unsigned port, const char* codecs) {
+        return lib_string("m=audio 0 RTP/AVP 8 0;m=audio %u RTP/SAVP %s;", port, codecs) +
+               crypto_line;
+    };
+    sip_gateway_rig rig;
+    app_call& app =
+        rig.connect_incoming(offering(offer(6000, "8")), sdp_media(offer(4000, "8"), select));
+    rig.request("INVITE", offering(offer(6002, "0 8"), 2));
+    app.send_media(sdp_media(offer(4002, "8 0"), proposal));
+    EXPECT_HAS(rig.last("200").body(), "m=audio 4002 RTP/SAVP 8 ");
+}
+
 // The last description of the call layer may lack the codecs of a new offer.
 TEST(sip_media, a_hold_is_answered_with_an_offered_codec) {
     for (const auto& [offered, answered] :
