@@ -17,6 +17,21 @@ struct phone_abilities {
     enum class when_held : uint8_t { listens, is_silent, takes_no_notice } held = {};
     bool offers_less_when_held = false; // doesn't offer to send while the peer holds the call
     bool takes_video = false;           // accepts video, too
+    bool offers_one_codec = false;      // in a call, offers only the codec of its last answer
+
+    bool has_codec(const std::string& payload_type) const {
+        return std::ranges::any_of(streams, [&](const sdp_stream& each) {
+            return each.is_audio() && std::ranges::count(each.payload_types(), payload_type);
+        });
+    }
+    // Returns the payload type of the peer's first codec that the phone has. Returns "" if they
+    // have none in common.
+    std::string codec_for(const sdp_stream& peer) const {
+        for (const std::string& each : peer.payload_types())
+            if (has_codec(each))
+                return each;
+        return "";
+    }
 
     bool takes(const sdp_stream& offered) const { // true for video with the phone's profile
         return takes_video && offered.port &&
@@ -26,18 +41,19 @@ struct phone_abilities {
                });
     }
 
-    bool has_audio(bool secure) const {
-        return std::ranges::any_of(streams, [&](const sdp_stream& each) {
+    const sdp_stream* audio(bool secure) const { // null if the phone has none
+        const auto found = std::ranges::find_if(streams, [&](const sdp_stream& each) {
             return each.is_audio() && each.is_secure() == secure;
         });
+        return found == streams.end() ? nullptr : &*found;
     }
     // Returns the audio stream that the phone accepts, preferring SRTP to plain RTP. Null: it
     // refuses the offer.
     const sdp_stream* choose(const sdp_description& offer) const {
         const sdp_stream* chosen = nullptr;
         for (const sdp_stream& each : offer.streams)
-            if (each.is_audio() && has_audio(each.is_secure()) &&
-                each.is_secure() == !each.key.empty() &&
+            if (each.is_audio() && audio(each.is_secure()) &&
+                each.is_secure() == !each.key.empty() && !codec_for(each).empty() &&
                 (!chosen || (each.is_secure() && !chosen->is_secure())))
                 chosen = &each;
         return chosen;
@@ -62,19 +78,14 @@ public:
     }
 
     void move_to(unsigned port) { port_ = port; }
-    void prefers(const char* codecs) { // offers these codecs from now on
-        for (sdp_stream& each : streams_)
-            if (each.is_audio())
-                each.formats = profile(each) + " " + codecs;
-    }
 
     std::string offer() {
-        reopen_streams();
+        reopen_streams(!phone_.offers_one_codec);
         const bool sends = wants.sends && !(is_held_ && phone_.offers_less_when_held);
         return describe({sends, wants.receives});
     }
     std::string offer_all() { // the offer that follows an offerless INVITE
-        reopen_streams();
+        reopen_streams(true);
         return describe(wants);
     }
     std::string answer(const sdp_description& offer) {
@@ -85,8 +96,9 @@ public:
         streams_.clear();
         for (const sdp_stream& each : offer.streams) {
             const bool taken = &each == chosen;
-            streams_.push_back({each.kind, taken ? profile(each) + codec_in(each) : each.formats,
-                                taken || phone_.takes(each)});
+            streams_.push_back(
+                {each.kind, taken ? each.profile() + " " + phone_.codec_for(each) : each.formats,
+                 taken || phone_.takes(each)});
         }
         theirs_ = offer;
         const media_direction peer_wants = chosen->direction;
@@ -103,7 +115,7 @@ public:
             const sdp_stream& said = answer.streams[i];
             sdp_stream& own = streams_[i];
             if (said.kind != own.kind ||
-                (said.port && (!own.port || profile(said) != profile(own))))
+                (said.port && (!own.port || said.profile() != own.profile())))
                 wrong("SIP: an answer with another stream", both);
             own.port = said.port; // port 0 allows another stream in this place
         }
@@ -115,6 +127,8 @@ public:
             wrong("SIP: an answer in a direction that wasn't offered", both);
         if (audio.is_secure() && audio.key.empty())
             wrong("SIP: SRTP without a key", both);
+        if (phone_.codec_for(audio).empty())
+            wrong("SIP: an answer without a common codec", both);
         agreed_ = wants.with(audio.direction);
         is_held_ &= !audio.direction.receives;
     }
@@ -129,6 +143,9 @@ public:
     std::string listens_at() const {
         return agreed_.receives ? lib_string("%s:%u", addr_, port_of(audio())) : "";
     }
+    // Returns the payload type of the audio that the phone sends.
+    std::string sent_codec() const { return phone_.codec_for(peer_audio()); }
+    bool has_codec(const std::string& payload_type) const { return phone_.has_codec(payload_type); }
     // These functions return the SRTP keys of both sides, or "" for plain RTP.
     std::string own_key() const { return streams_[audio()].is_secure() ? key_ : ""; }
     std::string peer_key() const { return theirs_.text.empty() ? "" : peer_audio().key; }
@@ -148,12 +165,6 @@ public:
     }
 
 private:
-    static const char* codec_in(const sdp_stream& offered) {
-        return str::contains(offered.formats + " ", " 8 ") ? " 8" : " 0";
-    }
-    static std::string profile(const sdp_stream& of) {
-        return of.formats.substr(0, of.formats.find(' '));
-    }
     size_t audio() const {
         return static_cast<size_t>(std::ranges::find_if(streams_, &sdp_stream::is_audio) -
                                    streams_.begin());
@@ -183,14 +194,18 @@ private:
         });
     }
     // Offers the streams that were refused last time again, in the same place.
-    void reopen_streams() {
+    void reopen_streams(bool all_codecs) {
         for (sdp_stream& each : streams_)
             if (phone_.takes({each.kind, each.formats, 1}))
                 each.port = 1;
-        for (sdp_stream& each : streams_)
-            if (each.kind == "audio" && phone_.has_audio(each.is_secure()) &&
-                !offers_audio(each.is_secure()))
+        for (sdp_stream& each : streams_) {
+            const bool opens = each.kind == "audio" && phone_.audio(each.is_secure()) &&
+                               !offers_audio(each.is_secure());
+            if (opens)
                 each.port = 1;
+            if (opens || (each.is_audio() && all_codecs))
+                each.formats = phone_.audio(each.is_secure())->formats;
+        }
     }
     std::string describe(media_direction direction) {
         if (key_.empty() || phone_.always_new_key) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <iterator>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -35,6 +36,11 @@ struct sdp_stream {
     bool is_audio() const { return kind == "audio" && port; }
     bool is_video() const { return kind == "video"; }
     bool is_secure() const { return formats.starts_with("RTP/SAVP"); }
+    std::string profile() const { return formats.substr(0, formats.find(' ')); }
+    std::vector<std::string> payload_types() const {
+        std::istringstream words(formats.substr(profile().size()));
+        return {std::istream_iterator<std::string>(words), {}};
+    }
 };
 
 struct sdp_description {

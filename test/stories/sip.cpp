@@ -7,6 +7,7 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/call_programs.h"
+#include "test/stories/phone_codecs.h"
 #include "test/stories/sip_phone.h"
 #include "test/stories/slow_network.h"
 #include "test/stories/talks.h"
@@ -28,7 +29,7 @@ class sip : public story {
 public:
     using a_talk = talk<sip_user, sip_phone::call*>;
 
-    explicit sip(unsigned seed) : story(seed), habits_(seed + 1) {
+    explicit sip(unsigned seed) : story(seed), habits_(seed + 1), codecs_(seed) {
         rig_.kernel.unique_id_step = rig_.kernel.random_step = 1;
         box_.pbx().interfaces().add(provider_in(*module_));
         box_.pbx().interfaces().add(provider_in(*tcp_module_));
@@ -93,20 +94,22 @@ public:
 private:
     static std::string password_of(const std::string& user) { return "secret-" + user; }
     void give_phone(sip_user& who) {
-        const sdp_stream audio{"audio", "RTP/AVP 8 0", 1}, text{"text", "RTP/AVP 98", 1},
+        const sdp_stream audio{"audio", "RTP/AVP", 1}, text{"text", "RTP/AVP 98", 1},
             video{"video", "RTP/AVP 99", 1}, no_video{"video", "RTP/AVP 31", 0};
         std::vector<sdp_stream> streams = pick(
             {std::vector{audio}, {text, audio}, {audio, video}, {audio, no_video}, {video, audio}});
         if (const char* sounds = one_of(sounds_); *sounds) {
             const auto plain = std::ranges::find_if(streams, &sdp_stream::is_audio);
-            const auto secure = streams.insert(plain, {"audio", "RTP/SAVP 8", 1});
+            const auto secure = streams.insert(plain, {"audio", "RTP/SAVP", 1});
             if (strcmp(sounds, "SRTP") == 0)
                 streams.erase(secure + 1);
             else if (one_in(2))
                 std::swap(secure[0], secure[1]);
         }
-        if (video_) // all phones show it, so that it stays after a transfer
-            streams = {{"audio", "RTP/SAVP 8", 1}, {"video", video_, 1}};
+        if (video_)
+            streams = {{"audio", "RTP/SAVP", 1}};
+        if (video_ && !habits_.one_in(3))
+            streams.push_back({"video", video_, 1});
         const int slowness = !has_programs_ && one_in(3) ? pick({20, 45}) : 0;
         std::string kinds;
         for (const sdp_stream& each : streams)
@@ -114,6 +117,13 @@ private:
         const bool new_keys = one_in(2);
         tell(lib_string("%s's phone has%s%s, and answers new media after %i ticks", who.name, kinds,
                         new_keys ? " with new keys each time" : "", slowness));
+        for (const uint16_t codec : codecs_.next())
+            for (sdp_stream& each : streams)
+                if (each.is_audio())
+                    each.formats += lib_string(" %u", coder_static_payload_type(codec, 8000));
+        const bool offers_one_codec = habits_.one_in(3);
+        if (offers_one_codec)
+            tell("  in a call, it offers only the running codec");
         using enum phone_abilities::when_held;
         const auto held = habits_.pick({listens, listens, is_silent, takes_no_notice});
         const bool offers_less = habits_.one_in(3);
@@ -129,13 +139,14 @@ private:
         const auto host = static_cast<uint8_t>(60 + (&who - people_.data()));
         who.phone = std::make_unique<sip_phone>(
             rig_.net, who.name, host, rig_.b.addr,
-            phone_abilities{streams, new_keys, held, offers_less, video_ != nullptr},
+            phone_abilities{streams, new_keys, held, offers_less, video_ != nullptr,
+                            offers_one_codec},
             sip_phone_kind{slowness, uses_tcp, password_of(who.name), who.obeys_talk});
         who.phone->enroll();
     }
     void add_music() {
         const phone_abilities any_audio{
-            {{"audio", "RTP/SAVP 8 0", 1}, {"audio", "RTP/AVP 8 0", 1}}};
+            {{"audio", "RTP/SAVP 8 0 9 18", 1}, {"audio", "RTP/AVP 8 0 9 18", 1}}};
         music_.emplace(rig_.net, "_MOH_", 70, rig_.b.addr, any_audio,
                        sip_phone_kind{.password = "master"});
         music_->enroll();
@@ -223,6 +234,8 @@ private:
             wrong("sends nothing", names);
         agree("doesn't send to where the other listens", side.call->sends_to(),
               other.call->listens_at());
+        if (!other.call->has_codec(side.call->sent_codec()))
+            wrong("sends a codec that the other doesn't have", names + side.call->sent_codec());
         agree("speaks with a key that the other doesn't know", side.call->own_key(),
               other.call->peer_key());
         agree("knows other video than the other has", side.call->peer_video(),
@@ -331,6 +344,8 @@ private:
             tell(lib_string("%s holds %s%s", who.name, other.name, named(with)));
             return who.programs->hold(*with, other.number);
         }
+        if (has_programs_)
+            settle(); // a program's retrieval may still be on its way to the phone
         at.call->wants = pick({media_direction{true, false}, {false, false}});
         at.call->holds_by_address = habits_.one_in(4);
         tell(lib_string("%s holds %s (%s)", who.name, other.name, at.call->wants.text()));
@@ -449,11 +464,13 @@ private:
     }
 
     chance habits_; // draws what phones don't show at first sight
+    phone_codecs codecs_;
     // Whether the phones in a story support plain RTP, SRTP or both. Any two of them have one kind
     // in common.
     const std::vector<const char*> sounds_ =
         pick({std::vector{""}, {"", "both"}, {"SRTP", "both"}});
-    // In some stories all phones have SRTP and video, which has a key of its own or none.
+    // In some stories all phones have SRTP, and most have video, which has a key of its own or
+    // none.
     const char* const video_ =
         pick<const char*>({nullptr, nullptr, nullptr, nullptr, "RTP/SAVP 99", "RTP/AVP 99"});
     const bool has_programs_ = habits_.one_in(3);
