@@ -367,11 +367,15 @@ private:
         waits(200 * ticks_per_second);
     }
     void joins_by_relay() {
-        const char *at_north = pick({"SIP", "TSIP", "H323"}),
-                   *at_south = pick({"SIP", "TSIP", "H323"});
+        const auto some_line = [this] {
+            return pick({"SIP", "TSIP", "H323"}) +
+                   habits_.pick<std::string>({"", " /coder G711A,20", " /coder G711A,20,e"});
+        };
+        const std::string at_north = some_line(), at_south = some_line();
         tell(lib_string("a relay joins the offices by %s and %s", at_north, at_south));
         open_offices();
-        const auto gateway = [](const char* name, const char* protocol, const office_device& at) {
+        const auto gateway = [](const char* name, const std::string& protocol,
+                                const office_device& at) {
             return lib_string(
                 "gateway %s - /prot %s /type gk-gw /addr %a /gk-id pbx.example /alias :line "
                 "/from-uri-option 2",
