@@ -1,4 +1,4 @@
-// What a simulated phone shows and plays during a call.
+// The display and the tones of a simulated phone during a call.
 #pragma once
 
 #include "common/voip/ph_event.h"
