@@ -273,8 +273,8 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
         }
 }
 
-// Bob's phone begins the handshake while it rings. Anna's channel gets its configuration only when
-// he answers, between two retransmissions of his hello.
+// Bob's phone begins the handshake while it rings. Anna's channel gets its configuration only with
+// the answer, between two retransmissions of the phone's ClientHello.
 TEST(rtp_channel, answers_a_hello_that_arrived_before_the_configuration) {
     enum class last_hello { forged, of_another_sender, from_an_address_not_signalled };
     using enum last_hello;

@@ -196,7 +196,7 @@ TEST(pbx_diversion, phones_that_deflect_all_calls_to_each_other_are_busy) {
 TEST(pbx_diversion, an_h323_caller_hears_the_ringing_tone_or_the_line_after_a_handset) {
     struct {
         channels_type line_type;
-        const char* type; // of Bob's rule for the line; empty if his handset deflects the call
+        const char* type; // of Bob's rule for the line; empty if the handset deflects the call
         const char* heard;
     } const cases[] = {{channels_type::remote, "", ""},
                        {channels_type::h323efc, "", "SIG_PROGRESS SIG_PROGRESS"},
